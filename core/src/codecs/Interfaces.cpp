@@ -12,4 +12,8 @@ VideoDecoder::~VideoDecoder() = default;
 VideoEncoder::~VideoEncoder() = default;
 VideoEncoderListener::~VideoEncoderListener() = default;
 
+bool VideoDecoder::frameHasErrors() const {
+    return false;
+}
+
 }  // namespace quarnel::codecs

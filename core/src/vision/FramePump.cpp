@@ -69,17 +69,19 @@ FramePump::StatusEnum FramePump::deliver(Image& image) {
 }
 
 FramePump::StatusEnum FramePump::decode(Image& image) {
-    while (!_decoder.decode(image)) {
-        if (const StatusEnum status = feed(); status != SUCCESS) return status;
+    for (;;) {
+        while (!_decoder.decode(image)) {
+            if (const StatusEnum status = feed(); status != SUCCESS) return status;
+        }
+        ++_decodedFrames;
+        std::uint64_t time = 0;
+        const bool hasTime = _decoder.getImageTimestamp(time);
+        if (hasTime) _isDamaged = _pictures->isDamaged(time, _decoder.frameHasErrors());
+        // After a long gap, the numbers in H.264 video no longer tell a decoder the order.
+        if (hasTime && _isDamaged && time < _timestamp) continue;
+        _timestamp = hasTime ? std::optional(time) : std::nullopt;
+        return SUCCESS;
     }
-    ++_decodedFrames;
-    std::uint64_t timestamp = 0;
-    _timestamp.reset();
-    if (_decoder.getImageTimestamp(timestamp)) {
-        _timestamp = timestamp;
-        _isDamaged = _pictures->isDamaged(timestamp);
-    }
-    return SUCCESS;
 }
 
 FramePump::StatusEnum FramePump::feed() {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/src/codecs/mpeg2/systems/files/PictureWatch.h"
+#include "core/src/codecs/pictures/PictureWatch.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoDecoder.h"

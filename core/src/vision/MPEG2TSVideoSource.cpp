@@ -101,7 +101,8 @@ public:
         _bounds = bounds;
         _frames.restart(bounds.bytes);
         const std::uint64_t start = bounds.startTimestamp;
-        _leadIn = {std::min(start - std::min(start, kReorderingReach), first.decoded),
+        const std::uint64_t reach = _survey.times().reorderingReach();
+        _leadIn = {std::min(start - std::min(start, reach), first.decoded),
                    std::max(start, _survey.wholeFrom(bounds.bytes.start))};
     }
 

@@ -1,13 +1,9 @@
 #include "core/src/vision/RecoveryPoint.h"
 
-#include <map>
-
+#include "core/src/codecs/h264/SliceReader.h"
 #include "core/src/codecs/stream/StartCodes.h"
 #include "libs/bytes/BitReader.h"
 #include "quarnel/codecs/h264/NALU.h"
-#include "quarnel/codecs/h264/PictureParameterSet.h"
-#include "quarnel/codecs/h264/SequenceParameterSet.h"
-#include "quarnel/codecs/h264/SliceHeader.h"
 
 namespace quarnel::vision {
 namespace {
@@ -37,28 +33,6 @@ std::optional<std::uint32_t> readRecoveryFrames(const NALU& unit) {
     }
     return std::nullopt;
 }
-
-/// Reads the headers of slices by the parameter sets that have gone by.
-class SliceReader {
-public:
-    std::optional<SliceHeader> read(const NALU& unit) {
-        PictureParameterSet set;
-        if (unit.getType() == NALU::SEQUENCE_PARAMETER_SET) _sequence.read(unit);
-        if (set.read(unit, _sequence)) _pictureSets[set.getPicParameterSetID()] = set;
-        for (const auto& [id, pictureSet] : _pictureSets) {
-            if (SliceHeader slice; slice.read(unit, _sequence, pictureSet)) return slice;
-        }
-        return std::nullopt;
-    }
-
-    std::uint32_t largestFrameNum() const {
-        return (16u << _sequence.getLog2MaxFrameNumMinus4()) - 1;
-    }
-
-private:
-    SequenceParameterSet _sequence;
-    std::map<std::uint8_t, PictureParameterSet> _pictureSets;
-};
 
 }  // namespace
 

@@ -123,7 +123,7 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
     while (_indexer->getPreviousAccessPoint(offset, later.offset) && offset < later.offset) {
         const auto accessPoint = _times->find(offset, FORWARD);
         const bool isOfOtherRecording =
-            !accessPoint || accessPoint->decoded > later.decoded + kReorderingReach;
+            !accessPoint || accessPoint->decoded > later.decoded + _times->reorderingReach();
         if (isOfOtherRecording) return later.offset;
 
         // Pictures that are shown before that time may lean on the group before.
@@ -132,7 +132,7 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
         codecs::PacketReader packets = _times->packets(offset, FORWARD);
         const PESPacket* const packet = packets.next();
         if (time && packet && beginsBeforeAccessPoint(*packet->getPayload(), _times->codec())) {
-            *time += kReorderingReach;
+            *time += _times->reorderingReach();
         }
         if (time && *time <= target) {
             cache[*time] = later;

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "core/src/codecs/mpeg2/systems/files/MovingVideo.h"
-#include "core/src/codecs/mpeg2/systems/files/PictureWatch.h"
+#include "core/src/codecs/pictures/PictureWatch.h"
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoFileIndexer.h"
 #include "quarnel/vision/MPEG2TSVideoSource.h"

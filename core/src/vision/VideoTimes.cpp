@@ -38,12 +38,26 @@ std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> inp
     times._timeline = codecs::Timeline(first->shown);
     times.readOn();
     times._last = times.lastBefore(codecs::kEndOfFile);
+    times.measureReordering();
     return times;
 }
 
 void VideoTimes::readOn() {
     _timeline.extend([this](auto from, auto direction) { return open(from, direction); },
                      fileSize());
+}
+
+/// In slow video, pictures without times of decoding go back by more than a second.
+void VideoTimes::measureReordering() {
+    const codecs::Timeline::Reader read = open(0, FORWARD);
+    std::uint64_t latest = 0;
+    for (std::size_t i = 0; i < codecs::Timeline::kReorderedPackets; ++i) {
+        const auto packet = read();
+        if (!packet) break;
+        const std::uint64_t time = timeAt(packet->time, packet->offset);
+        latest = std::max(latest, time);
+        _reorderingReach = std::max(_reorderingReach, 2 * (latest - time));
+    }
 }
 
 /// The end of the file, or else where the recording of another codec begins in which it ends.

@@ -12,7 +12,7 @@
 namespace quarnel::vision {
 
 constexpr unsigned int kTicksPerSecond = 90000;
-/// Reordering does not move a picture further than this from its neighbours in the file.
+/// Reordering does not move a picture further than this, unless the video is slow.
 constexpr std::uint64_t kReorderingReach = kTicksPerSecond;
 
 /// The bytes from `start` up to `end`.
@@ -50,6 +50,9 @@ public:
     /// For a time as it stands in the stream, below the first: that of the first such place.
     std::uint64_t countOn(std::uint64_t pts) const;
 
+    /// Reordering does not move a picture further than this from its neighbours in the file.
+    std::uint64_t reorderingReach() const { return _reorderingReach; }
+
     std::uint64_t fileSize() const { return std::min(_input->size(), _end); }
     codecs::PacketReader packets(std::uint64_t from, codecs::DirectionEnum direction) const;
     /// The next packet with a time.
@@ -69,6 +72,7 @@ private:
     std::uint64_t timeAt(std::uint64_t pts, std::uint64_t offset) const;
     std::uint64_t lastBefore(std::uint64_t end) const;
     void readOn();
+    void measureReordering();
 
     std::shared_ptr<codecs::ByteSource> _input;
     unsigned short _pid = 0;
@@ -76,6 +80,7 @@ private:
     std::uint64_t _end = codecs::kEndOfFile;  ///< Or where another codec begins.
     std::uint64_t _first = 0;
     std::uint64_t _last = 0;
+    std::uint64_t _reorderingReach = kReorderingReach;
     codecs::Timeline _timeline{0};
 };
 

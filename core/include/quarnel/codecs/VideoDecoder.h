@@ -63,6 +63,9 @@ public:
     virtual bool lastFrameSkipped() const = 0;
     virtual bool returnsOnSkippedFrames() const = 0;
     virtual bool setReturnOnSkippedFrames(bool enabled) = 0;
+
+    /// Whether damage shows in the picture delivered last, as far as the decoder notices it.
+    virtual bool frameHasErrors() const;
 };
 
 }  // namespace quarnel::codecs

@@ -5,11 +5,12 @@
 #include <optional>
 #include <utility>
 
-#include "core/src/codecs/mpeg2/systems/files/PictureWatch.h"
+#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 #include "core/src/codecs/transcoding/EndOfVideo.h"
+#include "core/src/codecs/transcoding/GapWatch.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 
@@ -28,9 +29,10 @@ public:
         if (_currentPTS == pts) return;
         if (_currentPTS) _samples.emplace(*_currentPTS, _currentBytes);
         // Where the clock wraps or starts anew, the samples before tell nothing of those after.
-        if (_currentPTS &&
-            std::max(pts, *_currentPTS) - std::min(pts, *_currentPTS) > kLongestStep) {
-            _samples.clear();
+        if (_currentPTS) {
+            const std::uint64_t step = std::max(pts, *_currentPTS) - std::min(pts, *_currentPTS);
+            _shortestStep = std::min(_shortestStep, step);
+            if (step > std::max(kLongestStep, kMostReordered * _shortestStep)) _samples.clear();
         }
         _currentPTS = pts;
         _currentBytes = 0;
@@ -52,7 +54,9 @@ private:
     static constexpr std::size_t kSamplesToStart = 5;
     static constexpr std::size_t kSamplesToUpdate = 17;
     static constexpr std::size_t kSamplesKept = 32;
-    static constexpr std::uint64_t kLongestStep = 2 * 90000;  ///< From a picture to the next.
+    /// From a picture to the next, unless the video is slow.
+    static constexpr std::uint64_t kLongestStep = 2 * 90000;
+    static constexpr std::uint64_t kMostReordered = 16;
 
     void update() {
         double sum = 0;
@@ -68,6 +72,7 @@ private:
 
     std::map<std::uint64_t, std::uint64_t> _samples;  ///< Payload bytes by PTS.
     std::optional<std::uint64_t> _currentPTS;
+    std::uint64_t _shortestStep = kClockRange;
     std::uint64_t _currentBytes = 0;
     std::uint64_t _payloadTotal = 0;
     std::uint64_t _outputTotal = 0;
@@ -121,28 +126,13 @@ private:
         return status == VideoTranscoder::SUCCESS ? writePictures(out) : VIDEO_TRANSCODER_ERROR;
     }
 
-    /// After lost pictures the decoder would show others out of order, and one of MPEG-2 lean on
-    /// wrong ones.
     Status noticeLoss(Buffer& out, const PESPacket& packet, std::uint64_t offset) {
         codecs::VideoDecoder* const decoder = _video.getVideoDecoder();
         if (!decoder) return SUCCESS;
-        const bool isMPEG2 = dynamic_cast<mpeg2::VideoDecoder*>(decoder);
-        if (!_pictures) _pictures.emplace(isMPEG2 ? VideoCodec::MPEG2 : VideoCodec::H264);
-        const std::uint64_t losses = countLosses(_demultiplexer);
-        const std::optional<std::uint64_t> pts =
-            packet.hasPresentationTimestamp() ? std::optional(packet.getPresentationTimestamp())
-                                              : std::nullopt;
-        _pictures->follow(packet, offset, pts, losses != std::exchange(_losses, losses));
-        if (!(isMPEG2 ? _pictures->lacksReference() : _pictures->followsGap())) return SUCCESS;
-
+        if (!_gaps.precedes(packet, offset, countLosses(_demultiplexer), *decoder)) return SUCCESS;
         if (!endVideo(*decoder)) return VIDEO_TRANSCODER_ERROR;
         const Status status = writePictures(out);
-        if (isMPEG2) {
-            const unsigned int framesToSkip = decoder->getFramesToSkip();
-            decoder->reset();
-            decoder->setFramesToSkip(framesToSkip);
-            _pictures->beginAnew();
-        }
+        _gaps.cross(*decoder);
         return status;
     }
 
@@ -174,8 +164,7 @@ private:
     TransportStreamDecoder _demultiplexer;
     TransportStreamEncoder _multiplexer;
     CodecGuard _codec;
-    std::optional<PictureWatch> _pictures;  ///< From the first picture on.
-    std::uint64_t _losses = 0;
+    GapWatch _gaps;
     RateMeter _meter;
     unsigned short _videoPID = 0;
     unsigned char _videoStreamID = 0;

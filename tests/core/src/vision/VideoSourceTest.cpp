@@ -234,6 +234,18 @@ TEST(VideoSource, SeeksInVideoWithIntraRefresh) {
     const Frames all = player.readToEnd();
     ASSERT_EQ(all.size(), 200u);
     expectSeeksToGive(all, player);
+
+    // Where reading begins amidst a refresh, the first frames are incomplete, and are said to be.
+    ASSERT_EQ(player.source.setBounds(clip.bytes().size() / 2, std::uint64_t{0}), SUCCESS);
+    int harmed = 0;
+    int whole = 0;
+    while (player.source.getNextImage(player.image, player.timestamp, 0) == SUCCESS) {
+        const bool isWhole = !player.source.frameHasErrors();
+        EXPECT_TRUE(!isWhole || std::ranges::count(all, player.frame()) == 1) << player.timestamp;
+        ++(isWhole ? whole : harmed);
+    }
+    EXPECT_GT(harmed, 0);
+    EXPECT_GT(whole, 50);
 }
 
 /// Takes the PES header off all but every third picture, which makes them go on with the packet
@@ -282,6 +294,11 @@ TEST(VideoSource, SeeksInSlowVideo) {
         EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 39 * 4);
         const Frames all = player.readToEnd();
         ASSERT_EQ(all.size(), 40u);
+        const Clip plain(withoutDecodingTimes(clip.bytes()));
+        Player simple(plain.path());
+        ASSERT_EQ(simple.source.initialize(), SUCCESS);
+        EXPECT_EQ(simple.readToEnd(), all);
+        expectSeeksToGive(all, simple);
         for (std::size_t i = all.size(); i-- > 0;) {
             Player fresh(clip.path());
             ASSERT_EQ(fresh.source.initialize(), SUCCESS);
@@ -345,7 +362,7 @@ TEST(VideoSource, KeepsOrderAfterLostPacketsAndTellsWhichFramesTheyHarm) {
         Player player(whole.path());
         ASSERT_EQ(player.source.initialize(), SUCCESS);
         const Frames all = player.readToEnd();
-        for (const int lost : {3, 20, 190}) {
+        for (const int lost : {3, 16, 20, 190}) {
             SCOPED_TRACE(testing::Message() << codec << " " << lost);
             test::Bytes bytes = whole.bytes();
             const auto middle = bytes.begin() + bytes.size() / 188 / 2 * 188;

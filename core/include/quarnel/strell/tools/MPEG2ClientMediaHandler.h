@@ -15,7 +15,8 @@
 
 namespace quarnel::codecs {
 class CodecGuard;
-}
+class GapWatch;
+}  // namespace quarnel::codecs
 
 namespace quarnel::strell::tools {
 
@@ -116,8 +117,9 @@ private:
     bool fail(const char* method, const char* reason) const;
     bool decodesVideo() const { return _videoDecoder && _image; }
     bool decodesAudio() const { return _audioDecoder && _audio; }
-    /// Both leave the payload unread. False when the decoder has refused it.
-    bool playVideo(codecs::mpeg2::PESPacket& packet);
+    /// Both leave the payload unread. False when the decoder has refused it. `losses` counts those
+    /// of the stream so far.
+    bool playVideo(codecs::mpeg2::PESPacket& packet, std::uint64_t losses = 0);
     void playAudio(codecs::mpeg2::PESPacket& packet);
 
     void restart(MediaSource::DirectionEnum direction);
@@ -149,6 +151,7 @@ private:
     std::optional<std::uint64_t> _imagePTS;
     const std::unique_ptr<codecs::CodecGuard> _codec;
     bool _wasAdmitted = true;
+    const std::unique_ptr<codecs::GapWatch> _gaps;
     const std::unique_ptr<FramePeriodMeter> _periodMeter;
 };
 

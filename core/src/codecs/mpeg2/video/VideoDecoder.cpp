@@ -292,6 +292,10 @@ bool VideoDecoder::getImageTimestamp(std::uint64_t& timestamp) const {
     return true;
 }
 
+bool VideoDecoder::frameHasErrors() const {
+    return !_self->isReverse() && _self->shownFrame() && _self->shownFrame()->hasErrors;
+}
+
 // ---- Settings ----
 
 unsigned int VideoDecoder::getFramesToSkip() const {

@@ -5,6 +5,7 @@
 
 #include "core/src/codecs/stream/CodecGuard.h"
 #include "core/src/codecs/transcoding/EndOfVideo.h"
+#include "core/src/codecs/transcoding/GapWatch.h"
 #include "core/src/strell/tools/client/Pacing.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/base/Logger.h"
@@ -40,6 +41,7 @@ MPEG2ClientMediaHandler::MPEG2ClientMediaHandler(const char* className,
       _imageIndex(imageIndex),
       _audioIndex(audioIndex),
       _codec(std::make_unique<codecs::CodecGuard>()),
+      _gaps(std::make_unique<codecs::GapWatch>()),
       _periodMeter(std::make_unique<FramePeriodMeter>()) {}
 
 MPEG2ClientMediaHandler::~MPEG2ClientMediaHandler() = default;
@@ -55,6 +57,7 @@ bool MPEG2ClientMediaHandler::setVideoDecoder(codecs::VideoDecoder* decoder) {
     if (!prepare(decoder)) return fail("setVideoDecoder", kVideoFailure);
     _videoDecoder = decoder;
     *_codec = codecs::CodecGuard();
+    *_gaps = codecs::GapWatch();
     return true;
 }
 
@@ -115,6 +118,7 @@ void MPEG2ClientMediaHandler::restart(MediaSource::DirectionEnum direction) {
     _direction = direction;
     _imagePTS.reset();
     *_periodMeter = {};
+    *_gaps = codecs::GapWatch();
     resetDemultiplexers();
     if (_videoDecoder) restartDecoder(*_videoDecoder, direction);
 }
@@ -166,11 +170,16 @@ void MPEG2ClientMediaHandler::finish() {
 
 // Decoding.
 
-bool MPEG2ClientMediaHandler::playVideo(codecs::mpeg2::PESPacket& packet) {
+bool MPEG2ClientMediaHandler::playVideo(codecs::mpeg2::PESPacket& packet, std::uint64_t losses) {
     Buffer& payload = *packet.getPayload();
     const bool isAdmitted = _codec->admits(payload, packet.hasPresentationTimestamp());
     if (std::exchange(_wasAdmitted, isAdmitted) && !isAdmitted) {
         Logger::log(_className, "playVideo", "The video goes on in another codec.");
+    }
+    if (isAdmitted && _direction == MediaSource::FORWARD &&
+        _gaps->precedes(packet, 0, losses, *_videoDecoder)) {
+        if (codecs::endVideo(*_videoDecoder)) showPictures();
+        _gaps->cross(*_videoDecoder);
     }
     const bool accepted = isAdmitted && _videoDecoder->read(payload, payload.getLength());
     if (accepted) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/strell/tools/demultiplexing/StreamChoice.h"
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
 #include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
@@ -123,7 +124,7 @@ void MPEG2TSClientMediaHandler::handlePacket(PESPacket& packet, unsigned short p
     if (contains(_otherPIDs, pid)) {
         onOtherPID(&packet, pid);
     } else if (decodesVideo() && _streams->video.claims(pid, packet.isVideo())) {
-        playVideo(packet);
+        playVideo(packet, countLosses(_streams->forwardDecoder));
         onVideoPID(&packet);
     } else if (decodesAudio() && _streams->audio.claims(pid, packet.isAudio())) {
         playAudio(packet);

@@ -178,6 +178,18 @@ TEST_F(Transcoding, TheByteRateIsThatOfTheRecordingThatWasJoinedOn) {
     EXPECT_NEAR(rates[1], 2 * rates[0], 0.3 * rates[0]);
 }
 
+TEST_F(Transcoding, TheByteRateOfSlowVideoIsToldToo) {
+    TransportStreamTranscoder transcoder(&video);
+    ASSERT_TRUE(transcoder.initialize());
+    const Bytes stream = test::Clip({.video = "mpeg2video", .frames = 60, .frameRate = 1}).bytes();
+    for (std::size_t at = 0; at < stream.size(); at += 188) {
+        ASSERT_EQ(transcoder.transcode(out, &stream[at], 188), TransportStreamTranscoder::SUCCESS);
+    }
+    unsigned int byteRate = 0;
+    ASSERT_TRUE(transcoder.getByteRate(byteRate));
+    EXPECT_NEAR(byteRate, out.getLength() / 40.0, out.getLength() / 80.0);  // of over 40 s
+}
+
 // Unlike ours, the plug-in's decoder refuses input, and the end of it, until it is drained.
 TEST_F(Transcoding, ReorderedH264KeepsItsTimesAlsoAfterAReset) {
     const test::Clip clip({.bFrames = 2});

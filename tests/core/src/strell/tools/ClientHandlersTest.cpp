@@ -90,6 +90,20 @@ TEST(TransportClientHandler, FollowsJoinedRecordingsToAnotherPIDButNotToAnotherC
     EXPECT_THAT(log.str(), testing::HasSubstr("another codec"));
 }
 
+TEST(TransportClientHandler, ShowsPicturesInOrderAfterLostPackets) {
+    Bytes stream = Clip({.video = "mpeg2video", .frames = 150, .bFrames = 2}).bytes();
+    for (const std::size_t packet : {400, 200}) {
+        const auto lost = stream.begin() + packet * 188;
+        stream.erase(lost, lost + 75 * 188);
+    }
+    Viewer<MPEG2TSClientMediaHandler> viewer;
+    viewer.initialize();
+    viewer.mediaSourceSet(false);
+    play(viewer, stream);
+    EXPECT_GT(viewer.times.size(), 75u);
+    EXPECT_TRUE(std::ranges::is_sorted(viewer.times));
+}
+
 TYPED_TEST(ClientHandler, ReverseShowsTheKeyPicturesLastFirstWithoutSound) {
     auto& viewer = this->viewer;
     const Bytes all = decodeVideo(this->clip.path());

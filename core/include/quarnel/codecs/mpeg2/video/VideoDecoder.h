@@ -11,8 +11,8 @@
 
 namespace quarnel::codecs::mpeg2 {
 
-/// Decodes MPEG-1 and MPEG-2 video elementary streams, forwards or backwards. Damage is never
-/// reported: decoding goes on at the next usable slice or header. For one thread at a time.
+/// Decodes MPEG-1 and MPEG-2 video elementary streams, forwards or backwards. After damage,
+/// decoding goes on at the next usable slice or header. For one thread at a time.
 ///
 /// The first image given to `decode` after a reset chooses the output: its own colour space if
 /// that is packed or grey, the stream's chroma format if it is any YUV one. Going forwards, the
@@ -80,6 +80,9 @@ public:
     bool getImageTimestamp(std::uint64_t& timestamp) const override;
     /// 0 stands for square samples.
     bool getAspectRatio(double& ratio) const override;
+
+    /// Whether slices of the frame itself are missing or end too soon. False in reverse.
+    bool frameHasErrors() const override;
 
     bool lastFrameSkipped() const override;
     bool returnsOnSkippedFrames() const override;

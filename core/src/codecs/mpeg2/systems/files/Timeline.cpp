@@ -44,8 +44,12 @@ std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to, std::uint64_t
 
 auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
     const auto last = std::exchange(_last, packet);
+    const auto begin = [&] {
+        _latest = packet.shown;
+        _settled = packet.isSequenceStart ? std::nullopt : std::optional(packet.shown);
+    };
     if (!last) {
-        _latest = _settled = packet.shown;
+        begin();
         return std::nullopt;
     }
     const std::int64_t step = distanceBetween(last->time, packet.time, _range);
@@ -57,15 +61,17 @@ auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
                            packet.offset != last->offset &&
                            distanceBetween(packet.shown, _latest, _range) >= 0;
     // Slow video without times of decoding goes back further than most.
-    const bool isReordered = packet.time == packet.shown &&
-                             distanceBetween(_settled, packet.shown, _range) > 0 &&
+    const bool followsSettled =
+        _settled ? distanceBetween(*_settled, packet.shown, _range) > 0 : !packet.isSequenceStart;
+    const bool isReordered = packet.time == packet.shown && followsSettled &&
                              distanceBetween(packet.shown, _latest, _range) > 0;
     const bool isJoin = isOverlap || (isJump(step) && !isSlow && !isPaused && !isReordered);
     // After the first two pictures of slow video, the others come as late.
     _step = isJoin && step > 0 ? step / kMostReordered + 1 : step;
-    if (isJoin || distanceBetween(_latest, packet.shown, _range) > 0) {
+    if (isJoin) {
+        begin();
+    } else if (distanceBetween(_latest, packet.shown, _range) > 0) {
         _settled = std::exchange(_latest, packet.shown);
-        if (isJoin) _settled = _latest;
     }
     return isJoin ? std::optional(Jump{*last, packet}) : std::nullopt;
 }

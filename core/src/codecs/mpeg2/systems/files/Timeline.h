@@ -50,9 +50,10 @@ public:
     private:
         std::uint64_t _range;
         std::optional<Packet> _last;
-        std::uint64_t _latest = 0;   ///< Of the times at which pictures are shown.
-        std::uint64_t _settled = 0;  ///< The latest before that one. Others may come in between.
-        std::int64_t _step = 0;      ///< Between the last two; that of slow video may be minutes.
+        std::uint64_t _latest = 0;  ///< Of the times at which pictures are shown.
+        /// The latest before that one. Others may come in between, or lead the first of a sequence.
+        std::optional<std::uint64_t> _settled;
+        std::int64_t _step = 0;  ///< Between the last two; that of slow video may be minutes.
     };
 
     /// Pictures are decoded in another order than they are shown, but stay among so many packets.

@@ -21,6 +21,8 @@ enum class MotionType {
 struct Position {
     int x = 0;
     int y = 0;
+
+    bool operator==(const Position&) const = default;
 };
 
 /// Reads motion vectors and forms predictions (ISO/IEC 13818-2, 7.6). A vector that points out of

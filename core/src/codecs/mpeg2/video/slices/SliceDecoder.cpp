@@ -39,6 +39,8 @@ void SliceDecoder::startPicture(const Sequence& sequence, const Picture& picture
     _planes = frames.raster.field(frames.current,
                                   picture.getStructure() == Picture::STRUCTURE_BOTTOM_FIELD);
     layOutBlocks();
+    _position = _sliceStart = {};
+    _isWhole = true;
     _blocks.startPicture(picture, matrices);
     _motion.startPicture(picture, frames);
 }
@@ -67,7 +69,10 @@ void SliceDecoder::decodeSlice(std::uint8_t code, std::span<const std::uint8_t> 
     if (!readSliceHeader(code) || headerOnly) return;
 
     const int columns = _raster.width / 16;
-    _position = {16 * (_firstColumn % columns), 16 * (_sliceRow + _firstColumn / columns)};
+    const Position start = {16 * (_firstColumn % columns),
+                            16 * (_sliceRow + _firstColumn / columns)};
+    _isWhole &= start == _position || start == _sliceStart;  // or one that was cut short before
+    _position = _sliceStart = start;
     if (_position.y > _raster.height - 16) return;
     _blocks.resetDCPredictors();
     _motion.resetPredictors();

@@ -27,6 +27,8 @@ public:
 
     /// Whether the last slice has gone to the end of the frame or field.
     bool isAtEndOfPicture() const { return _position.y > _raster.height - 16; }
+    /// Whether the slices have followed one another without a gap, up to there.
+    bool isPictureWhole() const { return _isWhole && isAtEndOfPicture(); }
     /// Where the last slice began, in macroblocks, as coded.
     int getFirstMacroblockColumn() const { return _firstColumn; }
     int getSliceRow() const { return _sliceRow; }
@@ -82,6 +84,8 @@ private:
 
     SliceBits _bits;
     Position _position;
+    Position _sliceStart;
+    bool _isWhole = true;
     int _firstColumn = 0;
     int _sliceRow = 0;
 };

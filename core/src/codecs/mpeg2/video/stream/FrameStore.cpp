@@ -41,7 +41,7 @@ bool FrameStore::startFrame(const Sequence& sequence, const Picture& picture) {
     _target->picture = picture;
     _target->timestamp.reset();
     _target->userData.clear();
-    _target->wasShown = false;
+    _target->wasShown = _target->hasErrors = false;
 
     _decoding = _target;
     if (!_targetIsReference || sequence.getLowDelayFlag()) {

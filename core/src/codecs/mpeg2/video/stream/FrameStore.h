@@ -21,6 +21,7 @@ struct Frame {
     std::optional<std::uint64_t> timestamp;
     Bytes userData;
     bool wasShown = false;
+    bool hasErrors = false;
 };
 
 /// Three frames that take turns as the one being decoded and the two references.

@@ -331,6 +331,10 @@ StreamParser::StateEnum StreamParser::endPicture(std::uint8_t code) {
             : code == kSequenceEndCode ? STEP_END
                                        : STEP_HEADER;
     const bool lacksSecondField = _status == STATE_FIRST_FIELD && code != kPictureCode;
+    const bool isDecodedHere = _options.decodeImages && !_options.hardwareAcceleration;
+    if (Frame* frame = _frames.decoding(); frame && isDecodedHere) {
+        frame->hasErrors |= lacksSecondField || !_slices.isPictureWhole();
+    }
     if (lacksSecondField) return isEarlierPictureDue() ? STATE_PICTURE_DONE : STATE_CONTINUE;
     if (_options.hardwareAcceleration) {
         _hooks.pictureEnd(_sequence, _picture, !_secondField, _matrices.current());

@@ -61,7 +61,7 @@ public:
     bool setReturnOnSkippedFrames(bool enabled) override;
 
     /// Whether damage was concealed in the last picture.
-    bool frameHasErrors() const;
+    bool frameHasErrors() const override;
 
     /// True at first. Without reordering, pictures come in decoding order and with the least
     /// delay. Like the codecs' own settings, it takes effect when decoding starts or after `reset`.

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <optional>
 #include <set>
 
+#include "core/src/codecs/h264/SliceReader.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 
@@ -37,17 +39,22 @@ public:
     /// The decoder has forgotten what came before; the pictures up to there are yet to be shown.
     void beginAnew();
 
-    /// To be asked about each picture as it is shown.
-    bool isDamaged(std::uint64_t time);
+    /// To be asked about each picture as it is shown. `hasErrors` is what the decoder says of it.
+    bool isDamaged(std::uint64_t time, bool hasErrors);
 
 private:
+    /// What a payload tells of the first picture that begins in it.
+    struct Header {
+        bool isReference = true;
+        std::optional<int> place = {};  ///< temporal_reference in MPEG-2, frame_num in H.264.
+        bool beginsGroup = false;       ///< In which those numbers start again.
+    };
     struct Picture {
+        Header header;
         std::uint64_t time;
         std::uint64_t decoded;
-        bool isReference;
-        bool isWhole;              ///< Or goes on in later packets.
-        std::optional<int> place;  ///< In its group, where the codec tells it.
-        bool beginsGroup;
+        std::uint64_t offset;
+        bool isWhole;  ///< Or goes on in later packets.
     };
     /// How far pictures have been apart of late.
     class Spacing {
@@ -59,13 +66,20 @@ private:
         std::int64_t _longest = 0;
     };
 
-    void add(const Picture& picture, std::uint64_t offset);
+    Header readHeader(const Buffer& payload);
+    Header readH264Header(ByteSpan bytes);
+    void add(const Picture& picture);
     bool isOutOfPlace(const Picture& picture) const;
+    void awaitWhole(std::uint64_t offset);
     void noteDamage(std::uint64_t time);
+    void noteError(std::uint64_t time);
 
     VideoCodec _codec;
     FindWhole _findWhole;
+    h264::SliceReader _slices;
+    bool _hasBegun = false;
     std::optional<Picture> _last;
+    std::deque<Picture> _recent;  ///< Those that may be yet to be shown, and a few more.
     std::optional<std::uint64_t> _lastReference;  ///< When it is shown.
     std::optional<int> _referencePlace;
     Spacing _pictures;
@@ -76,6 +90,7 @@ private:
     std::uint64_t _latest = 0;         ///< The time at which the last of all is shown.
     Recovery _whole;                   ///< The end of the damage that was found last.
     std::set<std::uint64_t> _damaged;  ///< The times of pictures that are yet to be shown.
+    std::uint64_t _forgotten = 0;      ///< Those before were taken from them.
 };
 
 }  // namespace quarnel::codecs
