@@ -24,7 +24,7 @@ public:
             video.pes->hasDecodingTimestamp() ? video.pes->getDecodingTimestamp() : *video.pts();
         if (_stamp) {
             const std::int64_t step = ticksTo(stamp);
-            _now += step < -kLargestStepBack ? kGapAtJoin : step;
+            _now += step < -std::max(kLargestStepBack, _step) ? kGapAtJoin : step;
             _step = std::abs(step);
         }
         _stamp = stamp;
@@ -49,7 +49,8 @@ public:
     }
 
 private:
-    /// B pictures step back a little where a stream has no decoding timestamps.
+    /// B pictures step back where a stream has no decoding timestamps: by this, or in slow video by
+    /// no more than the step before.
     static constexpr std::int64_t kLargestStepBack = kTicksPerSecond / 2;
     /// How many pictures one may wait for (ITU-T H.264, A.3.1).
     static constexpr std::int64_t kMostReordered = 16;

@@ -113,6 +113,14 @@ TEST(ReadStream, PairsFramesWithTheirSetsHoweverThoseAreMultiplexed) {
     }
 }
 
+TEST(ReadStream, PairsTheFramesOfSlowVideoWithoutDecodingTimes) {
+    ClipRecipe recipe = withBPictures("mpeg2video", 60);
+    recipe.frameRate = 1;
+    const Clip clip(withoutDecodingTimes(Clip(recipe).bytes()));
+    addKlv(clip, "cells", 5);
+    expectPaired(clip.path(), 60);
+}
+
 TEST(ReadStream, KeepsPairingWhereTheClockWrapsOrStartsAnew) {
     const Clip wrapping(withBPictures("mpeg2video", 75, "-output_ts_offset 95441"));
     addKlv(wrapping, "cells", 30);

@@ -30,4 +30,17 @@ Clip::Clip(std::span<const std::uint8_t> bytes) {
     writeFile(path(), bytes);
 }
 
+Bytes withoutDecodingTimes(Bytes stream) {
+    for (std::size_t at = 0; at < stream.size(); at += 188) {
+        std::uint8_t* const packet = &stream[at];
+        if ((packet[1] & 0x5F) != 0x41 || packet[2] != 0) continue;  // begins no picture of PID 256
+        std::uint8_t* const header = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4);
+        if (header[7] >> 6 != 3) continue;
+        header[7] &= 0xBF;
+        header[9] = 0x20 | (header[9] & 0x0F);
+        std::fill_n(header + 14, 5, 0xFF);
+    }
+    return stream;
+}
+
 }  // namespace quarnel::test

@@ -39,4 +39,7 @@ private:
     TemporaryDirectory _folder;
 };
 
+/// Leaves the times of decoding out of a transport stream's first video, as some multiplexers do.
+Bytes withoutDecodingTimes(Bytes stream);
+
 }  // namespace quarnel::test

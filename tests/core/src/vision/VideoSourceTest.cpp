@@ -22,6 +22,7 @@ namespace {
 using enum VideoSource::StatusEnum;
 using test::Clip;
 using test::ClipRecipe;
+using test::withoutDecodingTimes;
 
 constexpr std::uint64_t kClockPeriod = std::uint64_t{1} << 33;
 
@@ -265,20 +266,6 @@ void joinPictures(test::Bytes& stream) {
         if (!hasField) packet[5] = 0;
         packet[4] = static_cast<std::uint8_t>(start + length - 5);
     }
-}
-
-/// Leaves the times of decoding out, as some multiplexers do.
-test::Bytes withoutDecodingTimes(test::Bytes stream) {
-    for (std::size_t at = 0; at < stream.size(); at += 188) {
-        std::uint8_t* const packet = &stream[at];
-        if ((packet[1] & 0x5F) != 0x41 || packet[2] != 0) continue;  // begins no picture of PID 256
-        std::uint8_t* const header = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4);
-        if (header[7] >> 6 != 3) continue;
-        header[7] &= 0xBF;
-        header[9] = 0x20 | (header[9] & 0x0F);
-        std::fill_n(header + 14, 5, 0xFF);
-    }
-    return stream;
 }
 
 TEST(VideoSource, SeeksInSlowVideo) {
