@@ -62,8 +62,9 @@ public:
     StatusEnum getImageAtTime(Image& image, std::uint64_t& timestamp, double seconds) override;
 
     /// Whether packets are missing from the frame that was given last, or from one that it may lean
-    /// on. Such a frame is a `SUCCESS`, since most of it may be right. A loss of a multiple of 16
-    /// packets goes unnoticed.
+    /// on, as where reading begins amidst an H.264 refresh. Such a frame is a `SUCCESS`, since most
+    /// of it may be right. The packets' counters miss a loss of a multiple of 16; what the decoder
+    /// notices makes up for it, but tells nothing of B pictures that are shown before the damage.
     bool frameHasErrors() const;
 
 private:
