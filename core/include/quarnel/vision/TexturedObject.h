@@ -270,8 +270,9 @@ private:
     /// Where it would be now if it had gone on like that.
     Point<double> placeSince(std::size_t memory) const;
     std::optional<Glimpse> findBehind(const Image& frame) const;
-    /// Whether what was seen since the first glimpse has moved as the object did.
-    bool goesItsWay(const Glimpse& glimpse) const;
+    /// Whether what was seen since the first glimpse has moved as the object did, if that shows
+    /// yet.
+    std::optional<bool> goesItsWay(const Glimpse& glimpse) const;
     void comeBackTo(const Point<double>& position);
     /// Gives it the pose and the view that it had then.
     void recall(const Memory& memory);
@@ -328,8 +329,9 @@ private:
     std::deque<Memory> _memories;  ///< The latest first.
     unsigned int _glimpses = 0;    ///< The frames in a row that have shown it off the region.
     Step _firstGlimpse;
-    std::deque<Step> _way;   ///< The latest first.
-    std::deque<Past> _past;  ///< The latest first.
+    Point<double> _takenThen;  ///< Where its region was then, on the ground of the first frame.
+    std::deque<Step> _way;     ///< The latest first.
+    std::deque<Past> _past;    ///< The latest first.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

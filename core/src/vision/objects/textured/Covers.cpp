@@ -21,8 +21,10 @@ using namespace objects;
 
 namespace {
 
-/// In frames, between two memories.
+/// Between two memories, at the most: in frames, and how far the object goes in shares of its
+/// shorter side.
 constexpr unsigned int kInterval = 8;
+constexpr double kStride = 0.5;
 /// A slow cover takes that many to pass.
 constexpr std::size_t kMostMemories = 16;
 /// Over which the speed is measured.
@@ -44,11 +46,12 @@ constexpr double kLeastConfidence = 0.56;
 constexpr double kWhole = 0.7;
 /// Compared with what is in the region: that too looks like the object, whose look learns from it.
 constexpr double kAsConfident = 0.8;
-/// The frames in a row that must show it.
-constexpr unsigned int kFewestGlimpses = 3;
-/// How far the object would have gone in these, in shares of its shorter side, to tell whether what
-/// they show goes its way.
-constexpr double kTellingWay = 0.2;
+/// The frames in a row that must show it, and those that suffice if nothing moves.
+constexpr unsigned int kFewestGlimpses = 2;
+constexpr unsigned int kMostGlimpses = 30;
+/// How far, in shares of its shorter side, the object would have gone meanwhile, or its region off
+/// that way, to tell whether what they show goes its way.
+constexpr double kTellingWay = 0.15;
 
 /// The last steps, and those before them, which tell the object's way.
 constexpr std::size_t kLastSteps = 5;
@@ -78,13 +81,18 @@ void TexturedObject::lookBehind(const Image& frame) {
     const std::optional<Glimpse> found = findBehind(frame);
     _glimpses = found ? _glimpses + 1 : 0;
     _firstGlimpse.age += _frames;
-    if (_glimpses == 1) _firstGlimpse = {0, groundPath().inverse()(found->position)};
-    if (_glimpses == kFewestGlimpses) {
-        if (goesItsWay(*found)) return comeBackTo(found->position);
-        _glimpses = 0;
+    if (_glimpses == 1) {
+        _firstGlimpse = {0, groundPath().inverse()(found->position)};
+        _takenThen = groundPath().inverse()(_position);
+    }
+    if (_glimpses >= kFewestGlimpses) {
+        const std::optional<bool> isItself = goesItsWay(*found);
+        if (isItself == true) return comeBackTo(found->position);
+        if (isItself == false) _glimpses = 0;
     }
 
-    if (_memories.empty() || _memories.front().age >= kInterval) {
+    if (_memories.empty() || _memories.front().age >= kInterval ||
+        (groundPath()(_memories.front().place) - _position).getLength() > kStride * shorterSide()) {
         _memories.push_front({0, groundPath().inverse()(_position), _angle - _groundTurn,
                               _scale / _groundGrowth, _view});
         if (_memories.size() > kMostMemories) _memories.pop_back();
@@ -180,13 +188,17 @@ auto TexturedObject::findBehind(const Image& frame) const -> std::optional<Glimp
     return std::nullopt;
 }
 
-/// What comes towards the object may look like it, too, once the two have passed. What goes on as
-/// it did is now nearer to where that leads than to where it was first seen.
-bool TexturedObject::goesItsWay(const Glimpse& glimpse) const {
+/// What comes towards the object may look like it, too, once the two have passed. Only once the
+/// object or what has its region has gone some way, whatever the frame rate, does it show whether
+/// what was seen goes on as the object did.
+std::optional<bool> TexturedObject::goesItsWay(const Glimpse& glimpse) const {
+    const auto toGround = groundPath().inverse();
     const Vector way = glimpse.way * _firstGlimpse.age;
-    if (way.getLength() < kTellingWay * shorterSide()) return true;
-    const Vector gone = groundPath().inverse()(glimpse.position) - _firstGlimpse.place;
-    return (gone - way).getLength() < gone.getLength();
+    const Vector parted = toGround(_position) - _takenThen - way;
+    const double telling = std::max(way.getLength(), parted.getLength());
+    if (telling < kTellingWay * shorterSide() && _glimpses < kMostGlimpses) return std::nullopt;
+    const Vector gone = toGround(glimpse.position) - _firstGlimpse.place;
+    return (gone - way).getLength() < std::max(telling, kTellingWay * shorterSide()) / 2;
 }
 
 /// Forgets all that may have been learnt from the cover.

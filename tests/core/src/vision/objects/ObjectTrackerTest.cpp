@@ -273,6 +273,29 @@ TEST_F(ObjectTrackerTest, StaysWithAWalkerWhomOthersCross) {
     }
 }
 
+TEST_F(ObjectTrackerTest, KeepsToItsWayWhenItsTwinCrosses) {
+    const Size size(20, 46);
+    // The slower, the more frames a second there are.
+    for (const double speed : {1.0, 2.0, 6.0}) {
+        for (const double twinSpeed : {0.7 * speed, 1.5 * speed}) {
+            const int meeting = std::lround(90 / speed);
+            const auto view = [&](int i) -> const Image& {
+                scene.ground();
+                scene.draw({100 + speed * i, 150}, 0, size);
+                return scene.draw({190 - twinSpeed * (i - meeting), 154}, 0, size);
+            };
+            ASSERT_TRUE(tracker.initialize(view(0), false, false));
+            ASSERT_TRUE(object.initialize(SpriteScene::regionAt({100, 150}, 0, size), 1));
+            double error = 0;
+            for (int i = 0; i < 2 * meeting; ++i) {
+                error = errorAfter(view(i), {100 + speed * i, 150});
+            }
+            EXPECT_TRUE(object.isTracked()) << speed << ' ' << twinSpeed;
+            EXPECT_LT(error, 2) << speed << ' ' << twinSpeed;
+        }
+    }
+}
+
 TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
     Image bridge;
     scene.ground(200, 20).copy(bridge);
