@@ -33,6 +33,8 @@ constexpr unsigned int kMostCornersSeen = 2000;
 constexpr double kSeenSeparation = 3;
 constexpr std::size_t kMostGroundCorners = 40;
 constexpr std::size_t kFewestGroundCorners = 4;
+/// In pixels, for corners that agree may be up to one apart.
+constexpr double kClearlyApart = 1.5;
 /// In square pixels: corners are placed to a seventh of a pixel. Compressed video repeats still
 /// ground, which then seems to have no errors.
 constexpr double kLeastGroundVariance = 0.02;
@@ -91,6 +93,24 @@ Rectangle surroundingsOf(const Rectangle& region) {
     Rectangle surroundings = region;
     surroundings.grow(std::clamp(std::min(region.getWidth(), region.getHeight()) / 2, 24U, 60U));
     return surroundings;
+}
+
+/// Those who go along with an object may show more corners than the ground does. What the object
+/// moves against, as it did before, is the ground.
+GeometryMatch withoutCompany(GeometryMatch best, const std::vector<TexturePoint*>& points,
+                             const Vector& ownMotion) {
+    if (ownMotion.getLength() < kClearlyApart / 2) return best;
+    std::vector<TexturePoint*> others;
+    std::ranges::copy_if(points, std::back_inserter(others), [&](const TexturePoint* point) {
+        return std::ranges::find(best.pairs, point, &GeometryMatch::Pair::point) ==
+               best.pairs.end();
+    });
+    GeometryMatch other = matchTranslation(others);
+    if (other.pairs.size() < std::max(kFewestGroundCorners, best.pairs.size() / 4)) return best;
+    const Vector apart = best.placement.centre - other.placement.centre;
+    const bool isCompany = apart.getLength() > kClearlyApart &&
+                           (apart - ownMotion).getLength() < apart.getLength() / 2;
+    return isCompany ? other : best;
 }
 
 }  // namespace
@@ -163,6 +183,7 @@ Ground ObjectTracker::followGround(const TexturedObject& object) {
             }
         }
     }
+    best = withoutCompany(std::move(best), points, object._ownMotion * object._frames);
     if (best.pairs.size() < kFewestGroundCorners) {
         return {{object._position + object._groundMotion}, kGuessedGroundVariance, 0};
     }

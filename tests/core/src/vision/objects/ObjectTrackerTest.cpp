@@ -296,6 +296,31 @@ TEST_F(ObjectTrackerTest, KeepsToItsWayWhenItsTwinCrosses) {
     }
 }
 
+TEST_F(ObjectTrackerTest, TellsTheGroundFromThoseWhoGoAlong) {
+    const Size size(20, 46);
+    const auto path = [](int i) { return Point<double>(100 + 2 * i, 150); };
+    Image ground;
+    scene.ground().copy(ground);
+    const auto view = [&](int i) {
+        scene.ground();
+        for (const double place : {-50, -25, 26, 52}) {
+            scene.draw(path(i) + Point<double>(place, 3 * std::sin(i * 0.2 + place)), 0, size);
+        }
+        const Image& company = scene.draw(path(i), 0, size);
+        return GreyFrame(company.getSize(), [&](int x, int y) {
+            const int plain = *planes::at(ground, x, y);
+            const int now = *planes::at(company, x, y);
+            return now == plain ? 100 + plain / 3 : now;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(view(0), false, false));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 0, size), 1));
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_LT(errorAfter(view(i), path(i)), 2) << i;
+        EXPECT_TRUE(object.isTracked()) << i;
+    }
+}
+
 TEST_F(ObjectTrackerTest, FindsAnObjectAgainThatPassedBelowABridge) {
     Image bridge;
     scene.ground(200, 20).copy(bridge);
