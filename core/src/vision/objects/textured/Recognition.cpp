@@ -36,6 +36,11 @@ constexpr double kWhole = 0.7;
 constexpr double kLeastWhole = 0.65;
 /// Of its usual likeness.
 constexpr double kLeastLikeness = 0.75;
+/// In its first step, what is seen so well is the object, whatever stays behind in its box.
+constexpr double kSureFirstLikeness = 0.8;
+/// Otherwise it is sought so far, in shares of its shorter side, and must look that much liker.
+constexpr double kSwiftReach = 2;
+constexpr double kClearlyLiker = 0.1;
 /// To the last view, as long as nothing else tells.
 constexpr double kLeastFirstLikeness = 0.4;
 /// The same for what moves, or may do so, for it may be the smaller part of its view.
@@ -61,6 +66,20 @@ constexpr double kAgreement = 0.25;
 /// How fast the trust in its look follows what its points say.
 constexpr double kTrustGain = 0.03;
 
+/// Something swift may be farther off than `reach` when it is first looked for. `likenessAt` a pose
+/// tells it from the ground in its box, which may have gone as far in the picture.
+template <typename Likeness>
+Look::Found findAtFirst(Look& look, const std::vector<Vector>& starts, double reach,
+                        double farthest, const Likeness& likenessAt) {
+    Look unsought(look);
+    const Look::Found near = look.find(starts, reach);
+    if (near.likeness >= kSureFirstLikeness) return near;
+    const Look::Found far = unsought.find(starts, farthest);
+    const bool isLiker = far.likeness > near.likeness + kClearlyLiker &&
+                         likenessAt(far.pose) > likenessAt(near.pose) + kClearlyLiker;
+    return isLiker ? far : near;
+}
+
 }  // namespace
 
 void TexturedObject::rememberLook(const std::shared_ptr<const Image>& colours) {
@@ -85,10 +104,19 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
         const Vector still = expected - _ownMotion * _frames;
         places.insert(places.end(), {still, still - _ownMotion * _frames});
     }
+    // A camera may follow something swift from the start.
+    const bool isFirstStep = isTracked() && _displacements.empty();
+    if (isFirstStep) places.push_back(_position);
     _look->lookBack(places, kDoubt * searchReach());
     std::vector<Vector> starts{_sighting.count > 0 ? expected + _sighting.last : expected};
     if (byPoints) starts.push_back(byPoints->centre);
-    const Look::Found found = _look->find(starts, searchReach());
+    if (isFirstStep) starts.push_back(_position);
+    const auto likenessOf = [&](const Look::Pose& pose) {
+        return likenessAt({pose.centre}, frame, _view);
+    };
+    const Look::Found found = isFirstStep ? findAtFirst(*_look, starts, searchReach(),
+                                                        kSwiftReach * shorterSide(), likenessOf)
+                                          : _look->find(starts, searchReach());
     const Placement byLook{found.pose.centre, -found.pose.angle - _angle,
                            found.pose.scale / _scale};
     const Vector astray = byLook.centre - expected;
@@ -112,7 +140,8 @@ std::optional<Placement> TexturedObject::recognise(const std::optional<GeometryM
             _look->learn(pose);
             return byPoints;
         }
-        if (!agrees && _lookTrust <= 0.5) return byPoints;
+        const bool isSwift = isFirstStep && isSeen && found.likeness >= kSureFirstLikeness;
+        if (!agrees && _lookTrust <= 0.5 && !isSwift) return byPoints;
     }
     if (!isSeen) _sighting = {};
     if (isSeen && (isTracked() || isCertain(astray))) {

@@ -447,6 +447,29 @@ TEST_F(ObjectTrackerTest, HoldsAThinObjectThatIsFastFromTheStart) {
     }
 }
 
+TEST_F(ObjectTrackerTest, FollowsWhatLeavesItsFirstBoxAtOnce) {
+    struct Start {
+        double speed;  ///< Over the ground.
+        Size box;
+        bool isFollowed = false;  ///< By the camera.
+    };
+    const Size size(24, 48);
+    for (const Start& start : {Start{36, size}, Start{44, size}, Start{44, Size(32, 56)},
+                               Start{44, Size(32, 56), true}}) {
+        const auto view = [&](int i) -> const Image& {
+            scene.ground(start.isFollowed ? start.speed * i : 100);
+            return scene.draw({60 + (start.isFollowed ? 0 : start.speed * i), 150}, 0, size);
+        };
+        ASSERT_TRUE(tracker.initialize(view(0), false, false));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt({60, 150}, 0, start.box), 1));
+        for (int i = 0; i < 6; ++i) {
+            const Point<double> truth(60 + (start.isFollowed ? 0 : start.speed * i), 150);
+            EXPECT_LT(errorAfter(view(i), truth), 2) << start.speed << ' ' << i;
+            EXPECT_TRUE(object.isTracked()) << start.speed << ' ' << i;
+        }
+    }
+}
+
 TEST_F(ObjectTrackerTest, TellsALongObjectFromTheGroundThatFillsMostOfItsBox) {
     const Size size(90, 12);
     for (const double speed : {0.7, 1.5, 2.0}) {
