@@ -11,6 +11,7 @@
 #include "libs/bundle/tbl_block_matrix.h"
 #include "libs/multiview/tmv_homogeneous.h"
 #include "libs/numerics/tnl_implicit_operators.h"
+#include "libs/numerics/tnl_median.h"
 #include "libs/numerics/tnl_pcg_solver.h"
 #include "libs/numerics/tnl_random.h"
 
@@ -78,9 +79,7 @@ double getGainRatio(std::span<const GainBalancer::Sample> samples, const Falloff
         ratios.push_back(sample.ratio * std::exp(second.getLoss(sample.secondSquaredDistance) -
                                                  first.getLoss(sample.firstSquaredDistance)));
     }
-    const auto middle = ratios.begin() + std::ssize(ratios) / 2;
-    std::ranges::nth_element(ratios, middle);
-    return *middle;
+    return tnl_median(std::move(ratios));
 }
 
 /// Finds the falloffs that leave the least absolute differences, by least squares that the last
@@ -92,26 +91,40 @@ public:
     void begin() {
         constexpr double kRestraint = 1;  // for lenses that few samples show
         _normal = kRestraint * tnl_matrix::Identity(_solution.size(), _solution.size());
+        _information = _normal;
         _rightSide = tnl_vector::Zero(_solution.size());
     }
 
     void add(const GainBalancer::LensPair& pair) {
+        constexpr double kLeastDifference = 0.02;
+        // Neighbouring places err alike, by what the light and the wind do to the ground, so all
+        // those of an overlap say no more than so many would that have nothing to do with each
+        // other.
+        constexpr double kPlacesInAnOverlap = 9;
+        constexpr double kDeviationsInMean = 1.25;
+
         // What each falloff does to a sample, and the sample's ratio.
-        Eigen::Matrix<double, Eigen::Dynamic, 5> rows(pair.samples.size(), 5);
+        Rows rows(pair.samples.size(), 5);
         for (Eigen::Index i = 0; i < rows.rows(); ++i) {
             const double a = pair.samples[i].firstSquaredDistance,
                          b = pair.samples[i].secondSquaredDistance;
             rows.row(i) << a, a * a, -b, -b * b, std::log(pair.samples[i].ratio);
         }
-        const tnl_vector weights = weigh(rows, pair);
+        const tnl_vector differences = getDifferences(rows, pair).cwiseMax(kLeastDifference);
+        const tnl_vector weights = differences.cwiseInverse();
         const Eigen::RowVector<double, 5> mean = weights.transpose() * rows / weights.sum();
         rows.rowwise() -= mean;
-        const Eigen::Matrix<double, 5, 5> products = rows.transpose() * weights.asDiagonal() * rows;
+        const Products products = rows.transpose() * weights.asDiagonal() * rows;
+        const double error = kDeviationsInMean * differences.mean();
+        const Products information = rows.transpose() * rows * kPlacesInAnOverlap /
+                                     (static_cast<double>(rows.rows()) * error * error);
         const int starts[] = {2 * pair.first, 2 * pair.second};
         for (int i = 0; i < 2; ++i) {
             _rightSide.segment<2>(starts[i]) += products.block<2, 1>(2 * i, 4);
             for (int j = 0; j < 2; ++j) {
                 _normal.block<2, 2>(starts[i], starts[j]) += products.block<2, 2>(2 * i, 2 * j);
+                _information.block<2, 2>(starts[i], starts[j]) +=
+                    information.block<2, 2>(2 * i, 2 * j);
             }
         }
     }
@@ -120,21 +133,29 @@ public:
 
     Falloff getFalloff(int lens) const { return {_solution[2 * lens], _solution[2 * lens + 1]}; }
 
+    /// The standard error of the loss in the corners.
+    double getError(int lens) const {
+        tnl_vector corner = tnl_vector::Zero(_solution.size());
+        corner.segment<2>(2 * lens).fill(1);
+        return std::sqrt(corner.dot(_information.ldlt().solve(corner)));
+    }
+
 private:
-    tnl_vector weigh(const Eigen::Matrix<double, Eigen::Dynamic, 5>& rows,
-                     const GainBalancer::LensPair& pair) const {
-        constexpr double kLeastDifference = 0.02;
+    using Rows = Eigen::Matrix<double, Eigen::Dynamic, 5>;
+    using Products = Eigen::Matrix<double, 5, 5>;
+
+    /// How far each sample is from the usual one of its overlap, going by the last solution.
+    tnl_vector getDifferences(const Rows& rows, const GainBalancer::LensPair& pair) const {
         Eigen::Vector<double, 5> known;
         known << -_solution.segment<2>(2 * pair.first), -_solution.segment<2>(2 * pair.second), 1;
         const tnl_vector differences = rows * known;
-        std::vector<double> sorted(differences.begin(), differences.end());
-        const auto middle = sorted.begin() + std::ssize(sorted) / 2;
-        std::ranges::nth_element(sorted, middle);
-        return (differences.array() - *middle).abs().max(kLeastDifference).inverse();
+        const double usual = tnl_median(std::vector(differences.begin(), differences.end()));
+        return (differences.array() - usual).abs();
     }
 
     tnl_vector _solution;  ///< The square and the fourth of each lens.
     tnl_matrix _normal;
+    tnl_matrix _information;
     tnl_vector _rightSide;
 };
 
@@ -172,6 +193,7 @@ std::optional<double> GainBalancer::estimateGainRatio(const tic_grey_image& a,
 std::vector<Falloff> GainBalancer::solveFalloffs(int lensCount, std::span<const LensPair> pairs) {
     constexpr int kRounds = 10;
     constexpr double kLeastLoss = 0.05;
+    constexpr double kClear = 3;  // standard errors
     FalloffEquations equations(lensCount);
     for (int round = 0; round < kRounds; ++round) {
         equations.begin();
@@ -183,7 +205,8 @@ std::vector<Falloff> GainBalancer::solveFalloffs(int lensCount, std::span<const 
     std::vector<Falloff> falloffs(lensCount);
     for (int lens = 0; lens < lensCount; ++lens) {
         const Falloff found = equations.getFalloff(lens);
-        if (found.getLoss(1) > kLeastLoss) falloffs[lens] = found;
+        const double leastLoss = std::max(kLeastLoss, kClear * equations.getError(lens));
+        if (found.getLoss(1) > leastLoss) falloffs[lens] = found;
     }
     return falloffs;
 }

@@ -139,6 +139,20 @@ TEST(GainBalancer, TellsWhatALensDarkensFromTheExposures) {
     EXPECT_EQ(falloffs[1], Falloff());
 }
 
+TEST(GainBalancer, DoesNotTakeTheShadeOfACloudForALens) {
+    std::vector<GainBalancer::Sample> overlap;
+    for (int y = -80; y <= 80; y += 20) {
+        for (int x = -10; x <= 110; x += 10) {
+            const auto distance = [&](int from) {
+                return ((x - from) * (x - from) + y * y) / 22500.0;
+            };
+            overlap.push_back({distance(0), distance(100), x < 40 ? 0.7 : 1});
+        }
+    }
+    const GainBalancer::LensPair pair{0, 0, overlap};
+    EXPECT_EQ(GainBalancer::solveFalloffs(1, std::span(&pair, 1))[0], Falloff());
+}
+
 TEST(GainBalancer, SharesARatioAsThePriorAllows) {
     const auto solve = [](double ratio, double lambda) {
         return GainBalancer::solveGains(2, std::vector<GainBalancer::PairRatio>{{0, 1, ratio}},
