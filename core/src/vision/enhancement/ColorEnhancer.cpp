@@ -32,12 +32,27 @@ unsigned int samplingStep(const Rectangle& region) {
     return std::max(region.getHeight() / 200, 1U);
 }
 
-/// Overlays, borders and blank backgrounds lie at the ends of the range or make its highest peak.
-Histogram withoutExtremesAndPeak(Histogram bins) {
+/// Clears the outermost levels, from `end` inwards. Overlays and borders have them, and stand out
+/// from the levels beside them; those of a picture that is itself so dark or so bright do not.
+template <typename Iterator>
+void clearExtremes(Iterator end, double total) {
     constexpr int kExtremes = 5;
-    std::fill_n(bins.begin(), kExtremes, 0);
-    std::fill_n(bins.rbegin(), kExtremes, 0);
-    if (const auto peak = std::ranges::max_element(bins); *peak > 0) std::fill_n(peak - 1, 3, 0);
+    constexpr double kOutstanding = 2;  // times as many pixels as the next level
+    constexpr double kShareOfDarkPicture = 0.05;
+    double shown = 0;
+    int count = kExtremes;
+    while (count > 0 && end[count - 1] <= kOutstanding * end[count]) shown += end[--count];
+    std::fill_n(end, shown > kShareOfDarkPicture * total ? count : kExtremes, 0);
+}
+
+/// Blank backgrounds make the highest peak.
+Histogram withoutExtremesAndPeak(Histogram bins) {
+    const double total = std::accumulate(bins.begin(), bins.end(), 0.0);
+    clearExtremes(bins.begin(), total);
+    clearExtremes(bins.rbegin(), total);
+    const auto peak = std::ranges::max_element(bins) - bins.begin();
+    std::fill(bins.begin() + std::max<std::ptrdiff_t>(peak - 1, 0),
+              bins.begin() + std::min<std::ptrdiff_t>(peak + 2, std::ssize(bins)), 0);
     return bins;
 }
 

@@ -60,6 +60,19 @@ TEST_F(ColorEnhancement, CopesWithFlatAndNarrowHistograms) {
     }
 }
 
+TEST_F(ColorEnhancement, DoesNotTakeADarkPictureForItsBorders) {
+    Photo night("leuvenA.jpg", Image::GREYSCALE);
+    const cv::Mat pixels = planes::view(night);
+    pixels.convertTo(pixels, -1, 0.1);
+    const auto countBlack = [](const Image& image) {
+        const cv::Mat view = planes::view(image);
+        return static_cast<double>(view.total() - cv::countNonZero(view)) / view.total();
+    };
+    ASSERT_LT(countBlack(night), 0.01);
+    ASSERT_TRUE(enhance(night, true));
+    EXPECT_LT(countBlack(output), 0.05);
+}
+
 TEST_F(ColorEnhancement, KeepsHistogramsOnlyForFramesOfTheSameKind) {
     const Photo first("aero1.jpg"), second("aero3.jpg"), larger("building.jpg");
     const Photo grey("aero3.jpg", Image::GREYSCALE), swapped("aero3.jpg", Image::BGR24);
