@@ -5,6 +5,7 @@
 #include <numeric>
 #include <span>
 
+#include "libs/imagecore/ops/tic_histogram_cleaning.h"
 #include "libs/imagecore/tic_truncate.h"
 
 namespace {
@@ -53,14 +54,6 @@ void look_up(const std::array<std::span<const std::uint8_t>, std::size_t{planes}
     }
 }
 
-tic_histogram without_extremes_and_peak(const tic_histogram& histogram) {
-    constexpr int kExtremes = 5;
-    tic_histogram bins(kLevels);
-    std::copy(&histogram[kExtremes], &histogram[kLevels - kExtremes], &bins[kExtremes]);
-    if (const auto peak = std::ranges::max_element(bins); *peak > 0) std::fill_n(peak - 1, 3, 0);
-    return bins;
-}
-
 int first_exceeding(const tic_histogram& bins, float limit, int otherwise) {
     std::int64_t sum = 0;
     for (int level = 0; level < kLevels; ++level) {
@@ -91,7 +84,8 @@ tic_lut tic_auto_levels_lut(float low_fraction, float high_fraction, float targe
                             const tic_histogram& histogram) {
     constexpr int kNarrowest = 16;
     if (histogram.size() < kLevels) throw tic_exception("The histogram is too short");
-    const tic_histogram bins = without_extremes_and_peak(histogram);
+    tic_histogram bins(histogram.begin(), histogram.begin() + kLevels);
+    tic_clear_extremes_and_peak(bins);
     const double total = std::accumulate(bins.begin(), bins.end(), 0.0);
     int low = first_exceeding(bins, static_cast<float>(total) * low_fraction, 0);
     int high = first_exceeding(bins, static_cast<float>(total) * high_fraction, kLevels - 1);

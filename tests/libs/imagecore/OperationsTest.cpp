@@ -247,6 +247,10 @@ TEST(Tones, TablesStretchAndApplyInsideTheirRectangle) {
     EXPECT_EQ(tic_auto_levels_lut(0, 0.999F, 0.7071F, histogram)[75], 127);
     EXPECT_EQ(tic_auto_levels_lut(0, 0.999F, 0.01F, histogram)[75], 31);
     EXPECT_EQ(tic_auto_levels_lut(0.5F, 0.5F, 0.5F, histogram)[96], 63);
+    tic_histogram night(256);
+    std::fill(&night[1], &night[30], 10);
+    night[10] = 11;
+    EXPECT_GT(tic_auto_levels_lut(0.01F, 0.995F, 0.5F, night)[3], 0) << "no border";
 
     auto image = imageOf<std::uint8_t, 3>(2, {1, 2, 3, 4, 5, 6});
     tic_apply_luts_8u_C3({linear, tic_gain_offset_lut(2, 0), tic_gain_offset_lut(1, 1)}, image,

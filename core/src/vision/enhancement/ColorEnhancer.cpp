@@ -7,6 +7,7 @@
 
 #include "core/src/vision/enhancement/ColorEnhancerSupplement.h"
 #include "libs/checks/Guarded.h"
+#include "libs/imagecore/ops/tic_histogram_cleaning.h"
 
 namespace quarnel::vision {
 namespace {
@@ -32,30 +33,6 @@ unsigned int samplingStep(const Rectangle& region) {
     return std::max(region.getHeight() / 200, 1U);
 }
 
-/// Clears the outermost levels, from `end` inwards. Overlays and borders have them, and stand out
-/// from the levels beside them; those of a picture that is itself so dark or so bright do not.
-template <typename Iterator>
-void clearExtremes(Iterator end, double total) {
-    constexpr int kExtremes = 5;
-    constexpr double kOutstanding = 2;  // times as many pixels as the next level
-    constexpr double kShareOfDarkPicture = 0.05;
-    double shown = 0;
-    int count = kExtremes;
-    while (count > 0 && end[count - 1] <= kOutstanding * end[count]) shown += end[--count];
-    std::fill_n(end, shown > kShareOfDarkPicture * total ? count : kExtremes, 0);
-}
-
-/// Blank backgrounds make the highest peak.
-Histogram withoutExtremesAndPeak(Histogram bins) {
-    const double total = std::accumulate(bins.begin(), bins.end(), 0.0);
-    clearExtremes(bins.begin(), total);
-    clearExtremes(bins.rbegin(), total);
-    const auto peak = std::ranges::max_element(bins) - bins.begin();
-    std::fill(bins.begin() + std::max<std::ptrdiff_t>(peak - 1, 0),
-              bins.begin() + std::min<std::ptrdiff_t>(peak + 2, std::ssize(bins)), 0);
-    return bins;
-}
-
 int firstLevelExceeding(const Histogram& bins, double count, int otherwise) {
     double sum = 0;
     for (int level = 0; level <= kWhite; ++level) {
@@ -68,7 +45,8 @@ int firstLevelExceeding(const Histogram& bins, double count, int otherwise) {
 Curve getCurve(const Histogram& histogram, double lowFraction, double highFraction,
                double targetLevel) {
     constexpr int kNarrowest = 16;
-    const Histogram bins = withoutExtremesAndPeak(histogram);
+    Histogram bins = histogram;
+    tic_clear_extremes_and_peak(bins);
     const double total = std::accumulate(bins.begin(), bins.end(), 0.0);
     int low = firstLevelExceeding(bins, total * lowFraction, 0);
     int high = firstLevelExceeding(bins, total * highFraction, kWhite);
