@@ -45,16 +45,19 @@ constexpr double kMostZoom = 0.15;
 constexpr double kCalmBonus = 0.1;
 constexpr std::size_t kFewestCorners = 8;
 constexpr double kLeastShare = 0.15;
-/// Where no more agree, the camera may have moved farther than corners are surely followed from
-/// rest, in pixels.
 /// Corners in so many of the cells leave no doubt that what they agree on is the ground.
 constexpr double kClearCells = 0.6;
+/// What many corners agree on is questioned in one frame of so many all the same, since a slow
+/// crowd carries the corners of the ground around it along. Where it was wrong, each frame is.
+constexpr int kFramesUnquestioned = 4;
 /// Ground that covers so much of the picture is known by it, even without corners.
 constexpr double kClearArea = 0.3;
 /// Fewer corners than this share of all tell less exactly than the whole picture how it moved.
 constexpr double kExactShare = 0.6;
 constexpr std::size_t kMostRivals = 5;
 constexpr double kFewestForRival = 4;
+/// Where no more agree, the camera may have moved farther than corners are surely followed from
+/// rest, in pixels.
 constexpr double kClearShare = 0.5;
 constexpr double kSurelyFollowed = 8;
 /// Coarser levels would show little of the ground between things that move.
@@ -135,9 +138,36 @@ void GroundFlow::setMask(const Mask& mask) {
     cv::resize(whole, _mask, (whole.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_NEAREST);
 }
 
+/// As `cv::cornerMinEigenVal` does, which would take a fifth of the whole time of a frame.
+void GroundFlow::findCorners(const cv::Mat& picture) {
+    constexpr float kSlopeScale = 1 / (4 * 3 * 255.F);  // To a share of white, over three pixels.
+    cv::spatialGradient(picture, _across, _down);
+    _response.create(picture.size());
+    _response.setTo(0);
+    std::vector<cv::Vec3f> sums(picture.cols);
+    for (int y = 1; y + 1 < picture.rows; ++y) {
+        for (int x = 0; x < picture.cols; ++x) {
+            cv::Vec3f sum;
+            for (const int row : {y - 1, y, y + 1}) {
+                const float across = _across(row, x);
+                const float down = _down(row, x);
+                sum += cv::Vec3f(across * across, across * down, down * down);
+            }
+            sums[x] = sum;
+        }
+        for (int x = 1; x + 1 < picture.cols; ++x) {
+            const cv::Vec3f sum = sums[x - 1] + sums[x] + sums[x + 1];
+            const float mean = (sum[0] + sum[2]) / 2;
+            const float spread = (sum[0] - sum[2]) / 2;
+            _response(y, x) =
+                kSlopeScale * kSlopeScale * (mean - std::sqrt(spread * spread + sum[1] * sum[1]));
+        }
+    }
+}
+
 auto GroundFlow::choose(const Rectangle& surroundings) -> std::vector<Corner> {
     const cv::Mat half = tic_ipp::mat(_previous[1]);
-    cv::cornerMinEigenVal(half, _response, 3);
+    findCorners(half);
     if (_mask.size() == half.size()) _response.setTo(0, _mask < 128);
     const cv::Rect whole({}, tic_ipp::mat(_previous[0]).size());
     const cv::Rect area = halve(planes::toRect(surroundings) & whole);
@@ -247,34 +277,50 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
     cv::Matx33d best = near.size() < kFewestCorners
                            ? start
                            : Consensus(start, near, ImageRegistrar::SIMILARITY).getTransform();
+    const auto isSupported = [&](const cv::Matx33d& motion) {
+        return countNear(motion, kTolerance) >= std::max<double>(kFewestCorners, kLeastShare * all);
+    };
     const cv::Rect area = planes::toRect(surroundings);
-    double shareOfArea = 0;
+    bool isSure = false;
     std::vector<Pair> ground = near;
-    if (countNear(best, kSameMotion) * (4.0 * kCell * kCell) >= kClearCells * area.area()) {
+    const bool isAgreed =
+        countNear(best, kSameMotion) * (4.0 * kCell * kCell) >= kClearCells * area.area();
+    if (isAgreed && _unquestioned > 0) {
+        --_unquestioned;
         _memory.follow(best);
     } else {
         const auto choice = _memory.choose(findRivals(best, corners), area);
-        shareOfArea = choice.share;
-        best = choice.toPrevious;
-        ground.clear();
-        for (const Corner& corner : corners) {
-            if (errorOf(best, corner.places) <= kSameMotion &&
-                _memory.isGround(corner.places.current)) {
-                ground.push_back(corner.places);
+        isSure = choice.isClear || choice.share >= kClearArea;
+        if (isSure || isSupported(choice.toPrevious)) {
+            const cv::Point2d middle = (area.tl() + area.br()) / 2;
+            const double change = cv::norm(map(choice.toPrevious, middle) - map(best, middle));
+            if (isAgreed && change < kSameMotion) _unquestioned = kFramesUnquestioned - 1;
+            best = choice.toPrevious;
+            ground = groundOf(best, corners);
+            if (ground.size() >= kFewestCorners + kExactShare * corners.size()) {
+                best = Consensus(best, ground, ImageRegistrar::SIMILARITY).getTransform();
             }
-        }
-        if (ground.size() >= kFewestCorners + kExactShare * corners.size()) {
-            best = Consensus(best, ground, ImageRegistrar::SIMILARITY).getTransform();
+        } else {
+            _memory.forget();  // It has lost its way, and the corners tell more.
         }
     }
-    const auto agree = static_cast<double>(countNear(best, kTolerance));
-    if (agree < std::max<double>(kFewestCorners, kLeastShare * all) && shareOfArea < kClearArea) {
-        return std::nullopt;
-    }
+    if (!isSure && !isSupported(best)) return std::nullopt;
     if (ground.size() >= kFewestCorners) learn(best, corners, ground);
-    Ground result{{}, agree / all};
+    Ground result{{}, countNear(best, kTolerance) / all};
     result.toPrevious.setRealValues(best.val, 3, 3, Homography::ROW_MAJOR);
     return result;
+}
+
+std::vector<Pair> GroundFlow::groundOf(const cv::Matx33d& transform,
+                                       const std::vector<Corner>& corners) const {
+    std::vector<Pair> ground;
+    for (const Corner& corner : corners) {
+        if (errorOf(transform, corner.places) <= kSameMotion &&
+            _memory.isGround(corner.places.current)) {
+            ground.push_back(corner.places);
+        }
+    }
+    return ground;
 }
 
 /// What moves slowly, such as a crowd, agrees with the ground within the tolerance, and the motion

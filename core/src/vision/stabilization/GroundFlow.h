@@ -22,6 +22,7 @@ public:
     void setMask(const Mask& mask);
     /// Forgets what was seen to move by itself.
     void forget() {
+        _unquestioned = 0;
         _strangeness.release();
         _memory.forget();
     }
@@ -44,6 +45,8 @@ private:
 
     /// Makes a picture in which neither brightness nor contrast differs from place to place.
     void evenOut(const cv::Mat& grey, cv::Mat even);
+    /// By the smaller eigenvalue of what the slopes around each pixel tell.
+    void findCorners(const cv::Mat& picture);
     std::vector<Corner> choose(const Rectangle& surroundings);
     /// Those that are found again, when sought `offset` from where they were, from a level on.
     std::vector<Corner> follow(const std::vector<Corner>& corners, const cv::Point2d& offset,
@@ -59,6 +62,9 @@ private:
     Agreement agreeOn(std::vector<Corner> corners) const;
     std::vector<Pair> groundNear(const cv::Matx33d& transform, const std::vector<Corner>& corners,
                                  const Rectangle& region, double tolerance) const;
+    /// Those whose surroundings moved so, too.
+    std::vector<Pair> groundOf(const cv::Matx33d& transform,
+                               const std::vector<Corner>& corners) const;
     std::vector<cv::Matx33d> findRivals(const cv::Matx33d& transform,
                                         const std::vector<Corner>& corners) const;
     void learn(const cv::Matx33d& transform, const std::vector<Corner>& corners,
@@ -67,11 +73,14 @@ private:
     tic_grey_pyramid _previous;
     tic_grey_pyramid _current;
     GroundMemory _memory;
-    cv::Mat _mask;         ///< Of half the size.
-    cv::Mat _strangeness;  ///< By cell, how often what is there moved unlike the ground: 0 to 1.
+    int _unquestioned = 0;  ///< For so many frames more, corners that agree are believed.
+    cv::Mat _mask;          ///< Of half the size.
+    cv::Mat _strangeness;   ///< By cell, how often what is there moved unlike the ground: 0 to 1.
     // Kept for their memory only.
     cv::Mat _means;
     cv::Mat _squares;
+    cv::Mat1s _across;
+    cv::Mat1s _down;
     cv::Mat1f _response;
 };
 

@@ -24,8 +24,15 @@ constexpr int kRounds = 2;
 /// Every other row tells as much.
 constexpr int kRowStep = 2;
 constexpr int kPatch = 5;
-/// Less of the old picture tells nothing.
+/// In grey levels: what is as dark and as even is the black around a picture. It stays where it is,
+/// whatever the camera does.
+constexpr float kBlack = 20;
+constexpr float kFlat = 2;
+/// Less of what the picture shows tells nothing.
 constexpr double kLeastOverlap = 0.2;
+/// A motion that suits so large a share, and so many times what any other does, is the camera's.
+constexpr double kLeastClearShare = 0.1;
+constexpr double kClearLead = 2;
 /// Marks pixels that are hidden or outside. A blend with it is darker than black, too.
 constexpr float kHidden = -1e4F;
 
@@ -58,6 +65,9 @@ void GroundMemory::push(const cv::Mat& picture, const cv::Mat& mask) {
     picture.convertTo(_placed, CV_32F);
     cv::resize(_placed, _current, (picture.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_AREA);
     cv::GaussianBlur(_current, _current, {3, 3}, 0);
+    cv::dilate(_current, _placed, {});
+    cv::erode(_current, _darkest, {});
+    _current.setTo(kHidden, (_placed < kBlack) & (_placed - _darkest < kFlat));
     if (mask.size() == _current.size()) _current.setTo(kHidden, mask < 128);
 }
 
@@ -96,6 +106,7 @@ void GroundMemory::follow(const cv::Matx33d& toPrevious) {
 
 auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& area) -> Choice {
     const cv::Rect seen = cv::Rect(area.tl() / 2, area.br() / 2) & cv::Rect({}, _current.size());
+    _shownArea = seen.empty() ? 0 : cv::countNonZero(_current(seen) > kHidden);
     std::vector<Path> longer;
     const auto add = [&](Path path, const cv::Matx33d& toOld, double earlierMerit) {
         const cv::Matx33d way = path.toOld.inv() * toOld;
@@ -125,6 +136,7 @@ auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& 
         };
         extend(path.step);
         extend(cv::Matx33d::eye());
+        extend(path.toYoung.inv());  // Back to the anchor's place, as on a tripod.
         for (const cv::Matx33d& motion : motions) extend(kHalve * motion * kDouble);
     }
     keepBest(kPaths);
@@ -134,7 +146,12 @@ auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& 
     keepBest(kPaths);
     _paths = std::move(longer);
     compare(seen);
-    return {kDouble * _paths.front().step * kHalve, _paths.front().share};
+    const double share = _paths.front().share;
+    const bool isClear = share > kLeastClearShare &&
+                         std::all_of(_paths.begin() + 1, _paths.end(), [&](const Path& other) {
+                             return share > kClearLead * other.share;
+                         });
+    return {kDouble * _paths.front().step * kHalve, share, isClear};
 }
 
 bool GroundMemory::isGround(const cv::Point2d& place) const {
@@ -192,7 +209,7 @@ double GroundMemory::measureShare(const cv::Matx33d& toOld, const cv::Rect& area
             shown += shownInRow[x];
         }
     }
-    return kRowStep * shown > kLeastOverlap * area.area() ? alike / shown : 0;
+    return kRowStep * shown > kLeastOverlap * _shownArea ? alike / shown : 0;
 }
 
 /// By least squares over the pixels that are alike already, whose share grows with each round.

@@ -21,6 +21,7 @@ public:
     struct Choice {
         cv::Matx33d toPrevious;
         double share;  ///< Of the area: what stayed in its place.
+        bool isClear;  ///< Far less did so by any other account.
     };
     /// The camera's motion: one of `motions`, or one that suits more of what `area` shows.
     Choice choose(std::span<const cv::Matx33d> motions, const cv::Rect& area);
@@ -55,11 +56,14 @@ private:
     void compare(const cv::Rect& area);
 
     cv::Mat1f _current;
+    int _shownArea = 0;  ///< Of it, in pixels.
     Anchor _old;
     Anchor _young;
     std::vector<Path> _paths;        ///< The best comes first.
     std::vector<cv::Mat1f> _errors;  ///< Around each pixel of the old anchor, by path.
-    cv::Mat1f _placed;               ///< Kept for its memory only.
+    // Kept for their memory only.
+    cv::Mat1f _placed;
+    cv::Mat1f _darkest;
 };
 
 }  // namespace quarnel::vision::stabilization

@@ -223,18 +223,39 @@ TEST_F(StabilizerTest, PeopleOnDullGroundAreNotTheGround) {
     stabilizer.setStabilizationStrength(1);
     const GreyFrame ground("messi5.jpg");
     const GreyFrame people("building.jpg");
-    for (int i = 0; i < 20; ++i) {
-        View frame(ground, 100, 20);
-        for (int y = 0; y < 260; y += 60) {
-            for (int x = 0; x < 400; x += 50) {
-                const int left = (x + 4 * i + y) % 400;
-                const Rectangle person(100 + x, 100 + y, Size(std::min(16, 400 - left), 40));
-                ASSERT_TRUE(people.copy(frame, person, Point<int>(left, y)));
+    for (const double speed : {0.5, 4.0, 8.0}) {
+        stabilizer.clearHistory();
+        Homography correction;
+        for (int i = 0; i < 40; ++i) {
+            View frame(ground, 100, 20);
+            for (int y = 0; y < 260; y += 60) {
+                for (int x = 0; x < 400; x += 50) {
+                    const int left = (x + static_cast<int>(speed * i) + y) % 400;
+                    const Rectangle person(100 + x, 100 + y, Size(std::min(16, 400 - left), 40));
+                    ASSERT_TRUE(people.copy(frame, person, Point<int>(left, y)));
+                }
+            }
+            ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+        }
+        EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 1) << speed;
+    }
+}
+
+// As around the pictures of endoscopes and sights.
+TEST_F(StabilizerTest, BlackAroundAPictureIsNotTheGround) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    stabilizer.setMaximumCorrection(1);
+    Homography correction;
+    for (int i = 0; i < 12; ++i) {
+        View frame(scene, 16 * i, 100);
+        for (int y = 0; y < 300; ++y) {
+            for (int x = 0; x < 400; ++x) {
+                if (std::hypot(x - 200, y - 150) > 145) *planes::at(frame, x, y) = 16;
             }
         }
-        Homography correction;
         ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-        EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 1) << i;
+        EXPECT_NEAR(correction(0, 2) * 400 / 256, 16 * i, 1);
     }
 }
 
