@@ -291,7 +291,7 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
     } else {
         const auto choice = _memory.choose(findRivals(best, corners), area);
         isSure = choice.isClear || choice.share >= kClearArea;
-        if (isSure || isSupported(choice.toPrevious)) {
+        if (isSure || (!isAgreed && isSupported(choice.toPrevious))) {
             const cv::Point2d middle = (area.tl() + area.br()) / 2;
             const double change = cv::norm(map(choice.toPrevious, middle) - map(best, middle));
             if (isAgreed && change < kSameMotion) _unquestioned = kFramesUnquestioned - 1;
