@@ -170,6 +170,7 @@ ResultEnum BatchVideoMosaicker::Stages::layOut(LayoutSet& layouts) {
         fit->setFittingCoefficient(_settings.fittingCoefficient);
         fit->setMetadataDB(&*_metadata);
         fit->setLongestGap(kLongestMetadataGap * _movie->getTimestampTicksPerSecond());
+        fit->setTicksPerSecond(_movie->getTimestampTicksPerSecond());
         algorithm = std::move(fit);
     } else {
         algorithm = own(Tarrow::createLayoutAlgoPlanar());

@@ -100,6 +100,8 @@ public:
     /// default. Key frames that lie so close to a record, but not between two, are placed by their
     /// registrations. The others are left out.
     virtual void setLongestGap(Ticks gap) = 0;
+    /// Lets the records be late, as they often are. By default they are taken to be on time.
+    virtual void setTicksPerSecond(unsigned int ticks) = 0;
 };
 
 /// Blends the frames of a layout, tile by tile.

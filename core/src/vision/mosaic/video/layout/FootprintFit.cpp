@@ -7,6 +7,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "core/src/vision/mosaic/video/layout/GrossErrors.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
@@ -58,14 +59,24 @@ ChangeBySingleError changesBySingleErrors(const Homography& toGround, const Chan
     return changes;
 }
 
-/// How changes of a frame move its corners, of which each has two rows.
-ChangeMap cornerMoves(const std::array<tnl_vector_2, 4>& corners) {
+/// The median square about the median. What all footprints err by alike is no scatter: it would let
+/// the frames drift off together.
+double scatterOf(std::vector<double> errors) {
+    const double middle = tnl_median(errors);
+    for (double& error : errors) error = (error - middle) * (error - middle);
+    return tnl_median(std::move(errors));
+}
+
+/// How changes of a frame move its corners on the ground, of which each has two rows.
+ChangeMap cornerMoves(const Homography& toGround, const std::array<tnl_vector_2, 4>& corners) {
     ChangeMap moves;
     for (int change = 0; change < EChangeCount; ++change) {
-        const Homography G = generatorOf(FrameChange::Unit(change));
+        const Homography G = toGround * generatorOf(FrameChange::Unit(change));
         for (int i = 0; i < 4; ++i) {
+            const tnl_vector_3 place = toGround * corners[i].homogeneous();
             const tnl_vector_3 moved = G * corners[i].homogeneous();
-            moves.block<2, 1>(2 * i, change) = moved.head<2>() - moved.z() * corners[i];
+            moves.block<2, 1>(2 * i, change) =
+                (moved.head<2>() - moved.z() * place.hnormalized()) / place.z();
         }
     }
     return moves;
@@ -151,11 +162,43 @@ private:
     Signs _signResiduals = Signs::Zero();
 };
 
+/// How the frames follow each other in time.
+class Sequence {
+public:
+    /// In seconds, or nothing.
+    explicit Sequence(const std::vector<double>& times) : _times(times), _places(times.size()) {
+        _order.resize(times.size());
+        std::iota(_order.begin(), _order.end(), 0);
+        std::ranges::sort(_order, {}, [&](int frame) { return times[frame]; });
+        for (int i = 0; i < std::ssize(_order); ++i) _places[_order[i]] = i;
+    }
+
+    /// Of a frame, by those before and after it.
+    FrameChange changePerSecond(const Homographies& placed, std::size_t frame) const {
+        FrameChange sum = FrameChange::Zero();
+        if (_order.size() < 2) return sum;
+        const int place = _places[frame];
+        const int before = _order[std::max(place - 1, 0)];
+        const int after = _order[std::min<int>(place + 1, std::ssize(_order) - 1)];
+        const double since = _times[frame] - _times[before], until = _times[after] - _times[frame];
+        const Homography back = placed[frame].inverse();
+        // The nearer one tells more. At an end the other one is the frame itself.
+        if (until > 0) sum += changeOf(back * placed[after]) * (since > 0 ? since / until : 1);
+        if (since > 0) sum -= changeOf(back * placed[before]) * (until > 0 ? until / since : 1);
+        return sum / (since + until);
+    }
+
+private:
+    std::vector<double> _times;
+    std::vector<int> _order, _places;
+};
+
 /// What a fit knows beforehand.
 struct Expectations {
     ErrorExplainer explainer;
     SingleErrors variances;
     double trustInMetadata;
+    Sequence sequence;
 };
 
 /// Places the frames and finds the shared errors together, after Gauss and Newton. Its homographies
@@ -167,7 +210,8 @@ public:
                  const Expectations& expected)
         : _footprints(std::move(footprints)),
           _pairs(pairs),
-          _cornerMoves(cornerMoves(corners)),
+          _corners(corners),
+          _cornerMoves(cornerMoves(Homography::Identity(), corners)),
           _expected(expected),
           _shared(expected.explainer.explainNothing()),
           _placed(std::move(start)),
@@ -200,7 +244,7 @@ public:
 
     FootprintErrors errors() const {
         const double x = 1 + _shared.growth, y = _shared.heading;
-        return {std::atan2(y, x), _shared.tilt, std::hypot(x, y), typicalShift(), 0};
+        return {std::atan2(y, x), _shared.tilt, std::hypot(x, y), _shared.delay, typicalShift(), 0};
     }
     /// Of a corner, in squared widths of a footprint.
     double variance() const { return _variance; }
@@ -227,7 +271,8 @@ public:
     double squaredDistance(const FootprintFit& other) const {
         double sum = 0;
         for (std::size_t k = 0; k < _placed.size(); ++k) {
-            sum += (_cornerMoves * changeOf(_placed[k].inverse() * other._placed[k])).squaredNorm();
+            const FrameChange apart = changeOf(_placed[k].inverse() * other._placed[k]);
+            sum += (cornerMoves(_placed[k], _corners) * apart).squaredNorm();
         }
         return sum / (4 * static_cast<double>(_placed.size()));
     }
@@ -253,11 +298,12 @@ private:
     void addFootprints(NormalEquations& equations) {
         // Times the variance of all changes, beyond which a footprint counts for less.
         constexpr double kWild = 9.0 * int{EChangeCount};
-        std::array<std::vector<double>, ESingleErrorCount> squares;
+        std::array<std::vector<double>, ESingleErrorCount> singleErrors;
         SingleErrors unknown = SingleErrors::Zero();
         _footprintCost = 0;
         for (std::size_t k = 0; k < _placed.size(); ++k) {
-            const ChangeBySign bySign = changesBySign(_placed[k], _shared.focalLength);
+            const ChangeBySign bySign = changesBySign(
+                _placed[k], _expected.sequence.changePerSecond(_placed, k), _shared.focalLength);
             const Homography shared = homographyOf(bySign * _shared.signs);
             const Homography back = -shared.inverse();
             const Homography apart = unitScaled(-back * _placed[k].inverse() * _footprints[k]);
@@ -288,17 +334,20 @@ private:
             const auto weighted = (_variances.asDiagonal() * bySingle.transpose() * weights).eval();
             const SingleErrors errors = weighted * _apart[k];
             for (int i = 0; i < ESingleErrorCount; ++i) {
-                squares[i].push_back(errors[i] * errors[i]);
+                singleErrors[i].push_back(errors[i]);
                 unknown[i] += _variances[i] * (1 - weighted.row(i).dot(bySingle.col(i)));
             }
         }
         constexpr double kMeanOfMedian = 2.2;  // Of the squares of normally distributed numbers.
+        // Beyond, something else is wrong, and frames that nothing holds would drift off.
+        constexpr double kLargest = 100;
         const double count = static_cast<double>(_placed.size());
         for (int i = 0; i < ESingleErrorCount; ++i) {
-            const double known = kMeanOfMedian * tnl_median(std::move(squares[i]));
-            _measuredVariances[i] =
+            const double known = kMeanOfMedian * scatterOf(std::move(singleErrors[i]));
+            const double measured =
                 (count * known + unknown[i] + kOrdinaryCount * _expected.variances[i]) /
                 (count + kOrdinaryCount);
+            _measuredVariances[i] = std::min(measured, kLargest * _expected.variances[i]);
         }
     }
 
@@ -344,7 +393,8 @@ private:
             const auto bySign = rowsOf(equations.frameStepBySign(), k);
             const ChangeMap change =
                 equations.doubtOf(k) + ChangeMap(bySign * doubt * bySign.transpose());
-            sum += (_cornerMoves * change * _cornerMoves.transpose()).trace() / 4;
+            const ChangeMap moves = cornerMoves(_placed[k], _corners);
+            sum += (moves * change * moves.transpose()).trace() / 4;
         }
         _variance = sum / count;
         return std::isfinite(_variance);
@@ -352,7 +402,8 @@ private:
 
     Homographies _footprints;
     const std::vector<MeasuredPair>& _pairs;
-    ChangeMap _cornerMoves;
+    std::array<tnl_vector_2, 4> _corners;
+    ChangeMap _cornerMoves;  ///< Within the frame.
     const Expectations& _expected;
     SharedErrors _shared;
     Homographies _placed;
@@ -377,9 +428,9 @@ double rarityOf(const GrossError& error) {
 
 }  // namespace
 
-bool FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
-                     const FrameRect& activeArea, double fittingCoefficient,
-                     FootprintErrors& errors) {
+bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& times,
+                     const std::vector<MeasuredPair>& pairs, const FrameRect& activeArea,
+                     double fittingCoefficient, FootprintErrors& errors) {
     errors = {};
     if (frameToGround.empty() || !(fittingCoefficient > 0)) return true;
     // Neighbours err alike, and count for less than their number.
@@ -404,7 +455,7 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair
     }
     const double metres = G(0, 0);
     const Expectations expected{ErrorExplainer(footprints, metres), ordinaryVariances(metres),
-                                trustInMetadata};
+                                trustInMetadata, Sequence(times)};
     const double lens = expected.explainer.explainNothing().focalLength;
     const auto corners = MappedFrame(U.inverse(), activeArea).corners();
 

@@ -12,6 +12,7 @@ struct FootprintErrors {
     double turn = 0;  ///< In radians, like the tilt.
     double tilt = 0;
     double scale = 1;
+    double delay = 0;  ///< In seconds.
     /// What typically remains of a footprint's centre, in widths of a footprint.
     double centre = 0;
     /// How far off the placed frames may be, in such widths: two standard deviations, by all errors
@@ -23,8 +24,9 @@ struct FootprintErrors {
 /// together, in metres. What all its footprints err by is taken out as far as the way of the frames
 /// tells, and single wild ones count for little. A coefficient of 0 keeps the metadata. False, with
 /// the frames left at that compromise, where the metadata and the pictures contradict each other.
-bool FitToFootprints(Homographies& frameToGround, const std::vector<MeasuredPair>& pairs,
-                     const FrameRect& activeArea, double fittingCoefficient,
-                     FootprintErrors& errors);
+/// Without the times of the frames, in seconds, the metadata is taken to be on time.
+bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& times,
+                     const std::vector<MeasuredPair>& pairs, const FrameRect& activeArea,
+                     double fittingCoefficient, FootprintErrors& errors);
 
 }  // namespace Tarrow

@@ -18,14 +18,15 @@ enum ECause {
     ETiltY,
     EGroundSlopeEast,
     EGroundSlopeSouth,
+    EDelay,
     ECauseCount
 };
 using Causes = tnl_vector_fixed<ECauseCount>;
 using CauseMatrix = tnl_matrix_fixed<ECauseCount, ECauseCount>;
 using SignByCause = tnl_matrix_fixed<ESignCount, ECauseCount>;
 
-/// What the metadata of small aircraft errs by where it errs, in radians or as a share.
-const Causes kOrdinaryErrors{0.1, 0.1, 0.05, 0.03, 0.03, 0.03, 0.03};
+/// What the metadata of small aircraft errs by where it errs, in radians, seconds or as a share.
+const Causes kOrdinaryErrors{0.1, 0.1, 0.05, 0.03, 0.03, 0.03, 0.03, 0.5};
 /// In metres, as where heights above the sea and above the ellipsoid are mixed up.
 constexpr double kHeightError = 10;
 /// Most errors are a tenth of that. One large error is likelier than several that make up for it.
@@ -47,6 +48,7 @@ SignByCause signsByCause(double focalLength) {
     signs(ESlantXSign, ETiltX) = signs(ESlantYSign, ETiltY) = -1 / focalLength;
     signs(EGroundSlantEastSign, EGroundSlopeEast) = 1 / focalLength;
     signs(EGroundSlantSouthSign, EGroundSlopeSouth) = 1 / focalLength;
+    signs(EDelaySign, EDelay) = 1;
     return signs;
 }
 
@@ -98,7 +100,8 @@ Explanation explainBy(const SignByCause& signs, const Causes& ordinary,
 
 }  // namespace
 
-ChangeBySign changesBySign(const Homography& toGround, double focalLength) {
+ChangeBySign changesBySign(const Homography& toGround, const FrameChange& perSecond,
+                           double focalLength) {
     const Eigen::DiagonalMatrix<double, 3> toPicture(focalLength, focalLength, 1);
     const Eigen::DiagonalMatrix<double, 3> toRay(1 / focalLength, 1 / focalLength, 1);
     const tnl_vector_3 down = (toPicture * toGround.row(2).transpose()).normalized();
@@ -119,6 +122,7 @@ ChangeBySign changesBySign(const Homography& toGround, double focalLength) {
     changes(ESlantX, ESlantXSign) = changes(ESlantY, ESlantYSign) = 1;
     changes.col(EGroundSlantEastSign) = slantTowards(0);
     changes.col(EGroundSlantSouthSign) = slantTowards(1);
+    changes.col(EDelaySign) = -perSecond;
     return changes;
 }
 
@@ -158,6 +162,7 @@ SharedErrors ErrorExplainer::explain(const SignMatrix& information, const Signs&
     result.heading = causes[EHeading];
     result.tilt = std::hypot(causes[ETiltX], causes[ETiltY]);
     result.growth = causes[EHeight] + causes[EAngleOfView];
+    result.delay = causes[EDelay];
     result.signs = signsByCause(result.focalLength) * causes;
     result.rarity = best->rarity + _lenses[best - explanations.begin()].cost;
 

@@ -15,6 +15,7 @@ enum ESign {
     ESlantYSign,
     EGroundSlantEastSign,
     EGroundSlantSouthSign,
+    EDelaySign,  ///< Moved back along the way of the camera.
     ESignCount
 };
 using Signs = tnl_vector_fixed<ESignCount>;
@@ -23,7 +24,8 @@ using SignMatrix = tnl_matrix_fixed<ESignCount, ESignCount>;
 using ChangeBySign = tnl_matrix_fixed<EChangeCount, ESignCount>;
 
 /// `toGround` takes widths of a frame to the ground. The focal length, too, is in such widths.
-ChangeBySign changesBySign(const Homography& toGround, double focalLength);
+ChangeBySign changesBySign(const Homography& toGround, const FrameChange& perSecond,
+                           double focalLength);
 
 /// What the metadata of a flight errs by throughout.
 struct SharedErrors {
@@ -31,6 +33,7 @@ struct SharedErrors {
     double heading = 0;  ///< In radians, like the tilt.
     double tilt = 0;
     double growth = 0;  ///< By a wrong height or angle of view.
+    double delay = 0;   ///< In seconds.
     Signs signs = Signs::Zero();
     /// How far the signs of errors of ordinary size may be from these.
     SignMatrix doubt = SignMatrix::Zero();

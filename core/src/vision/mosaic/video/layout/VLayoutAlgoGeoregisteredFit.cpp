@@ -150,6 +150,7 @@ public:
         _fittingCoefficient = coefficient >= 1 ? 0.999 : coefficient >= 0 ? coefficient : 0;
     }
     void setLongestGap(Ticks gap) override { _longestGap = gap; }
+    void setTicksPerSecond(unsigned int ticks) override { _ticksPerSecond = ticks; }
 
 private:
     static constexpr Ticks kNoLimit = std::numeric_limits<std::int64_t>::max();
@@ -191,7 +192,7 @@ private:
             log() << "Left out " << left << " key frames, which no metadata is near\n";
         }
 
-        fit(frames.homographies, measuredPairs(segment, listIndex), index);
+        fit(frames, measuredPairs(segment, listIndex), index);
         if (takeAbort()) return EAborted;
         const std::size_t placed = frames.timestamps.size();
         if (addLayout(std::move(frames), origin)) {
@@ -202,10 +203,17 @@ private:
         return ESuccess;
     }
 
-    void fit(Homographies& frames, const std::vector<MeasuredPair>& pairs, int segment) {
+    void fit(PlacedFrames& frames, const std::vector<MeasuredPair>& pairs, int segment) {
+        std::vector<double> times;
+        for (const Ticks timestamp : frames.timestamps) {
+            if (_ticksPerSecond == 0) break;
+            times.push_back(static_cast<double>(ticksBetween(frames.timestamps[0], timestamp)) /
+                            _ticksPerSecond);
+        }
         FootprintErrors errors;
-        if (FitToFootprints(frames, pairs, frameRect(), _fittingCoefficient, errors)) {
-            describe(segment, errors, MeanScale(frameRect(), frames));
+        if (FitToFootprints(frames.homographies, times, pairs, frameRect(), _fittingCoefficient,
+                            errors)) {
+            describe(segment, errors, MeanScale(frameRect(), frames.homographies));
         } else {
             log() << "WARNING: The metadata of segment " << segment
                   << " contradicts its pictures, so that it may lie wrong\n";
@@ -217,11 +225,10 @@ private:
         const auto degrees = [](double radians) { return radians * 180 / std::numbers::pi; };
         log() << quarnel::formatText(
             "Segment %i lies %.1f m from its metadata, whose footprints are turned by %.1f "
-            "degrees, "
-            "tilted by %.1f and %.1f%% too large. Errors that its way does not show may leave it "
-            "%.1f m off\n",
+            "degrees, tilted by %.1f, %.1f%% too large and %.1f s late. Errors that its way does "
+            "not show may leave it %.1f m off\n",
             segment, errors.centre * metresPerWidth, degrees(errors.turn), degrees(errors.tilt),
-            100 * (errors.scale - 1), errors.doubt * metresPerWidth);
+            100 * (errors.scale - 1), errors.delay, errors.doubt * metresPerWidth);
     }
 
     EResult passOver(int segment) {
@@ -246,6 +253,7 @@ private:
     const IMetadataDB* _metadataDB = nullptr;
     double _fittingCoefficient = 0.99;
     Ticks _longestGap = kNoLimit;
+    unsigned int _ticksPerSecond = 0;
 };
 
 }  // namespace

@@ -273,7 +273,7 @@ TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
     const double before = flight.errorOf(set);
     set[20] = translation(600, 0) * set[20];
     FootprintErrors errors;
-    ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+    ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
     EXPECT_LT(flight.errorOf(set), before / 5);
     EXPECT_LT(errors.centre, 0.01);
     EXPECT_NEAR(errors.turn, 0.16, 0.02);
@@ -304,7 +304,7 @@ TEST(GeoregisteredFit, CorrectsATiltThatIsAlwaysOffOrSaysHowFarOffTheFramesMayBe
             for (auto& [a, b, H] : flight.pairs) H = flight.truth[b].inverse() * flight.truth[a];
             const double before = flight.errorOf(set);
             FootprintErrors errors;
-            ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+            ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
             EXPECT_LT(flight.errorOf(set), circles ? before / 10 : 3 * width * errors.doubt)
                 << focalLength;
         }
@@ -322,7 +322,7 @@ TEST(GeoregisteredFit, HillsLeaveTheFramesWhereGoodMetadataPutsThem) {
         for (auto& [a, b, aToB] : flight.pairs) aToB = aToB * grown;
         Homographies set = flight.truth;
         FootprintErrors errors;
-        ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+        ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
         EXPECT_LT(flight.errorOf(set), 0.01 * kRect.width()) << circles;
     }
 }
@@ -356,7 +356,7 @@ TEST(GeoregisteredFit, FindsHeadingsOfAnotherAxisAndHeightsInFeet) {
             set.push_back(H * centred * error * centred.inverse());
         }
         FootprintErrors errors;
-        ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+        ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
         EXPECT_LT(flight.errorOf(set), 0.02 * 300) << error;
     }
 }
@@ -373,9 +373,37 @@ TEST(GeoregisteredFit, ErrorsOfSinglePositionsDoNotPassForOthers) {
     }
     const double before = flight.errorOf(set);
     FootprintErrors errors;
-    ASSERT_TRUE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+    ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
     EXPECT_LT(flight.errorOf(set), before / 3);
     EXPECT_LT(flight.errorOf(set), errors.doubt * kRect.width() * MeanScale(kRect, set));
+}
+
+// Along a straight line, the frames cannot tell late metadata from a wrong position.
+TEST(GeoregisteredFit, FindsThatMetadataIsLateOrSaysHowFarOffTheFramesMayBe) {
+    constexpr double kDelay = 0.4, kSecondsPerFrame = 0.4;
+    for (const bool swerves : {true, false}) {
+        Flight flight(false);
+        const auto frameAt = [&](double seconds) -> Homography {
+            const double width = kRect.width() * MeanScale(kRect, flight.truth);
+            return translation(width * seconds / 2, swerves * width * std::sin(seconds / 2)) *
+                   flight.truth[0];
+        };
+        std::vector<double> times;
+        Homographies set, truth;
+        for (int k = 0; k < Flight::kFrames; ++k) {
+            times.push_back(kSecondsPerFrame * k);
+            truth.push_back(frameAt(times[k]));
+            set.push_back(frameAt(times[k] - kDelay));
+        }
+        flight.truth = truth;
+        for (auto& [a, b, H] : flight.pairs) H = truth[b].inverse() * truth[a];
+        const double before = flight.errorOf(set);
+        FootprintErrors errors;
+        ASSERT_TRUE(FitToFootprints(set, times, flight.pairs, kRect, 0.99, errors));
+        const double metres = kRect.width() * MeanScale(kRect, set);
+        EXPECT_LT(flight.errorOf(set), swerves ? before / 20 : errors.doubt * metres);
+        EXPECT_NEAR(errors.delay, swerves ? kDelay : 0, 0.05);
+    }
 }
 
 TEST(GeoregisteredFit, RefusesFootprintsWhoseCornersRunTheOtherWay) {
@@ -385,7 +413,7 @@ TEST(GeoregisteredFit, RefusesFootprintsWhoseCornersRunTheOtherWay) {
         set.push_back(H * Homography{{-1, 0, kRect.x1 * 1.0}, {0, 1, 0}, {0, 0, 1}});
     }
     FootprintErrors errors;
-    EXPECT_FALSE(FitToFootprints(set, flight.pairs, kRect, 0.99, errors));
+    EXPECT_FALSE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
 }
 
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
