@@ -406,6 +406,39 @@ TEST(GeoregisteredFit, FindsThatMetadataIsLateOrSaysHowFarOffTheFramesMayBe) {
     }
 }
 
+// Hills contradict the flat ground of the footprints, from which few frames could drift off
+// together.
+TEST(GeoregisteredFit, FewFramesOverHillsStayWithTheMetadata) {
+    constexpr double kHeight = 300, kTilt = 0.8, kSteepest = 0.4;
+    constexpr int kFrames = 8;
+    const Flight flight = orbit(kHeight, kTilt, 7);
+    const auto onSlope = [&](int k, double slope) -> Homography {
+        const double angle = 2 * std::numbers::pi * k / kFrames;
+        const double radius = kHeight * std::tan(kTilt);
+        const double above = kHeight + slope * radius * std::sin(angle);
+        return Homography{{kHeight, 0, 0},
+                          {slope * radius * std::cos(angle), above, 0},
+                          {slope, 0, above}} *
+               flight.truth[k * Flight::kFrames / kFrames];
+    };
+    Homographies truth;
+    std::vector<MeasuredPair> pairs;
+    for (int a = 0; a < kFrames; ++a) {
+        const int b = (a + 1) % kFrames;
+        const double slope = kSteepest * std::sin(6 * std::numbers::pi * a / kFrames);
+        truth.push_back(onSlope(a, 0));
+        pairs.push_back({a, b, onSlope(b, slope).inverse() * onSlope(a, slope)});
+    }
+    Homographies set = truth;
+    FootprintErrors errors;
+    FitToFootprints(set, {}, pairs, kRect, 0.99, errors);
+    const tnl_vector_2 centre(kRect.x1 / 2.0, kRect.y1 / 2.0);
+    for (int k = 0; k < kFrames; ++k) {
+        EXPECT_LT((mapPoint(set[k], centre) - mapPoint(truth[k], centre)).norm(),
+                  0.3 * kRect.width() * MeanScale(kRect, truth));  // 5 where they drift
+    }
+}
+
 TEST(GeoregisteredFit, RefusesFootprintsWhoseCornersRunTheOtherWay) {
     const Flight flight(false);
     Homographies set;
