@@ -82,16 +82,49 @@ private:
     float _ground;  ///< Its share of the box.
 };
 
-/// Takes from the object what reaches into its box from outside and does not touch it, such as the
-/// next vehicle. `told` has what the colours say, `shown` what the places do.
+/// Numbers the parts that stand out, from 1. An edge ends a part, or the next vehicle would hang
+/// together with the object by the shadow between the two.
+cv::Mat1i partsOf(const View& shown, const cv::Mat1b& standsOut) {
+    const Point<int> corner = shown.area().getPoint();
+    const auto colourAt = [&](const cv::Point& place) {
+        return shown.pixel(corner.getX() + place.x, corner.getY() + place.y);
+    };
+    cv::Mat1i parts(standsOut.size(), 0);
+    const cv::Rect area({}, parts.size());
+    int part = 0;
+    std::vector<cv::Point> open;
+    for (int i = 0; i < area.area(); ++i) {
+        const cv::Point first(i % area.width, i / area.width);
+        if (!standsOut(first) || parts(first) != 0) continue;
+        parts(first) = ++part;
+        open.push_back(first);
+        while (!open.empty()) {
+            const cv::Point place = open.back();
+            open.pop_back();
+            for (const cv::Point& way : {cv::Point(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
+                const cv::Point next = place + way;
+                if (!area.contains(next) || !standsOut(next) || parts(next) != 0 ||
+                    squared(colourAt(next) - colourAt(place)) > kAlike) {
+                    continue;
+                }
+                parts(next) = part;
+                open.push_back(next);
+            }
+        }
+    }
+    return parts;
+}
+
+/// Takes from the object what reaches into its box from outside and is set off from it, such as
+/// the next vehicle. `told` has what the colours say, `shown` what the places do.
 void leaveOutOthers(const View& shown, const Box& box, View& told) {
     const Rectangle& area = shown.area();
     cv::Mat1b standsOut(area.getHeight(), area.getWidth());
     forEachPixel(area, [&](int x, int y) {
         standsOut(y - area.getY(), x - area.getX()) = told.pixel(x, y)[3] > shown.pixel(x, y)[3];
     });
-    cv::Mat1i parts;
-    const int partCount = cv::connectedComponents(standsOut, parts, 4, CV_32S);
+    const cv::Mat1i parts = partsOf(shown, standsOut);
+    const int partCount = 1 + *std::max_element(parts.begin(), parts.end());
     const auto partAt = [&](int x, int y) { return parts(y - area.getY(), x - area.getX()); };
 
     std::vector<float> sizes(partCount);

@@ -4,6 +4,7 @@
 
 #include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/Look.h"
+#include "core/src/vision/objects/rigid/Outline.h"
 #include "quarnel/vision/Rigid2DObjectTracker.h"
 #include "tests/core/src/vision/objects/SpriteScene.h"
 
@@ -313,6 +314,38 @@ TEST_F(RigidTrackerTest, HoldsASlantingTrailerThatSlowlyDrivesOffNextToAnother) 
         ASSERT_EQ(object.getSearchingCount(), 0U) << i;
         ASSERT_LT((object.getPosition() - centre(i)).getLength(), 3) << i;
     }
+}
+
+TEST_F(RigidTrackerTest, TellsASlantingLorryFromTheNextOneBeyondItsShadow) {
+    const double heading = 0.8;
+    const Vector ahead(std::cos(heading), std::sin(heading));
+    const Vector aside(-ahead.getY(), ahead.getX());
+    objects::View shown(Rectangle(0, 0, Size(80, 80)));
+    const auto forEach = [&](const auto& visit) {
+        for (int y = 0; y < 80; ++y) {
+            for (int x = 0; x < 80; ++x) {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - Vector(40, 40);
+                const bool isBeside = std::abs(offset.dot(ahead)) < 36;
+                visit(shown.pixel(x, y), isBeside ? offset.dot(aside) : 1000);
+            }
+        }
+    };
+    forEach([](objects::Colour& colour, double across) {
+        colour.setConstant(200);
+        if (across > -8) colour.setConstant(165);
+        if (across > 8) colour.setConstant(100);
+        if (across > 12) colour.setConstant(30);
+        if (across > 28) colour.setConstant(200);
+    });
+    objects::outline(shown, Rectangle(9, 9, Size(62, 62)));
+    double own = 0, other = 0;
+    int ownCount = 0, otherCount = 0;
+    forEach([&](const objects::Colour& colour, double across) {
+        if (std::abs(across) < 7) own += colour[3], ++ownCount;
+        if (across > 13 && across < 27) other += colour[3], ++otherCount;
+    });
+    EXPECT_GT(own / ownCount, 0.8);
+    EXPECT_LT(other / otherCount, 0.05);
 }
 
 TEST_F(RigidTrackerTest, TellsAFaintCarFromDullGroundThatMovesWithTheTown) {
