@@ -285,14 +285,19 @@ void Look::learn(const Pose& found) {
     Rectangle area = boxOf(pose).bounds();
     area.grow(3);
     const View shown = _ground.compare(*_frame, area);
+    if (_fit == Fit::Tight) learnShades(shown, pose);
+    _turn = (_turn + pose.angle - _pose.angle) / 2;
+    _pose = pose;
+    _missed = 0;
     const Similarity place = placementOf(pose);
-    const auto light = static_cast<float>(pose.light);
-    const float tolerance = this->tolerance(light);
+    const Light lightOn(*this, pose);
+    const float tolerance = this->tolerance(static_cast<float>(pose.light));
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y) || !_ground.isKnownAt(x, y)) continue;
         const Colour now = shown(x, y);
+        const float light = lightOn(pixel.x, pixel.y);
         const float evidence =
             now[3] * (1 - difference(pixel, now, light, tolerance, Memory::First));
         pixel.latest += (now / light - pixel.latest) * (kRenewal * now[3]);
@@ -305,7 +310,7 @@ void Look::learn(const Pose& found) {
         // A white lorry that has left the shade hardly differs from a bright road.
         _contrast += (std::min(_firstContrast, contrastOf(shown, pose)) - _contrast) * kRenewal;
         const float change = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
-            return squared(now / light - pixel.colour);
+            return squared(now / lightOn(pixel.x, pixel.y) - pixel.colour);
         });
         _usualChange += (change - _usualChange) * kRenewal;
     }
@@ -318,9 +323,6 @@ void Look::learn(const Pose& found) {
         if (pixel.seen > 0) told += pixel.weight * pixel.weight;
     }
     if (told < kLeastTold * all) _usualLasting = 0;
-    _turn = (_turn + pose.angle - _pose.angle) / 2;
-    _pose = pose;
-    _missed = 0;
     _start.light *= _ground.light();
     _ground.learn(_frame, boxOf(pose));
     // They fall slowly, or an object that is slowly covered would seem to be all there.
@@ -438,13 +440,47 @@ void Look::wait(const Vector& centre) {
 
 const Look::Pixel* Look::pixelAt(double x, double y) const {
     const Pixel& first = _pixels.front();
-    const int columns = truncateTo<int>(_pixels.back().x - first.x + 1.5);
-    const int rows = truncateTo<int>(_pixels.back().y - first.y + 1.5);
+    const int columns = this->columns();
     const double column = x - first.x + 0.5;
     const double row = y - first.y + 0.5;
-    const bool isWhole = static_cast<std::size_t>(columns) * rows == _pixels.size();
-    if (!isWhole || column < 0 || row < 0 || column >= columns || row >= rows) return nullptr;
-    return &_pixels[static_cast<std::size_t>(row) * columns + static_cast<std::size_t>(column)];
+    if (column < 0 || row < 0 || column >= columns) return nullptr;
+    const std::size_t index =
+        static_cast<std::size_t>(row) * columns + static_cast<std::size_t>(column);
+    return index < _pixels.size() ? &_pixels[index] : nullptr;
+}
+
+Look::Light::Light(const Look& look, const Pose& pose) : _mean(static_cast<float>(pose.light)) {
+    if (look._shades.areEven() || look._missed >= kLost) return;
+    const Pixel& first = look._pixels.front();
+    _shades = &look._shades;
+    _toLast = Similarity({-first.x, -first.y})
+                  .after(placementOf(look._pose).inverse().after(placementOf(pose)));
+}
+
+int Look::columns() const {
+    const Pixel& first = _pixels.front();
+    const int columns = truncateTo<int>(_pixels.back().x - first.x + 1.5);
+    const int rows = truncateTo<int>(_pixels.back().y - first.y + 1.5);
+    return static_cast<std::size_t>(columns) * rows == _pixels.size() ? columns : 0;
+}
+
+void Look::learnShades(const View& shown, Pose& pose) {
+    const int columns = this->columns();
+    if (columns == 0) return;
+    const Similarity place = placementOf(pose);
+    const Light light(*this, pose);
+    std::vector<Shades::Part> parts;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        const Colour now = shown.contains(x, y) ? shown(x, y) : Colour::Zero();
+        parts.push_back({.own = pixel.colour,
+                         .now = now,
+                         .weight = _ground.isKnownAt(x, y) ? pixel.weight * now[3] : 0,
+                         .expected = light(pixel.x, pixel.y)});
+    }
+    const float mean = _shades.learn(parts, columns);
+    if (!_shades.areEven()) pose.light = mean;
 }
 
 float Look::coverOf(const Pixel& pixel, const Similarity& fromStart) const {
@@ -455,8 +491,8 @@ float Look::coverOf(const Pixel& pixel, const Similarity& fromStart) const {
 Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
                         Memory memory) const {
     const Similarity place = placementOf(pose);
-    const auto light = static_cast<float>(pose.light);
-    const float tolerance = this->tolerance(light);
+    const Light light(*this, pose);
+    const float tolerance = this->tolerance(static_cast<float>(pose.light));
     float weights = 0, changed = 0, alike = 0, different = 0;
     float lasting = 0;
     const Similarity fromStart = place.inverse().after(placementOf(_start));
@@ -476,7 +512,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
             continue;
         }
         const Colour now = shown(x, y);
-        const float unlike = difference(pixel, now, light, tolerance, memory);
+        const float unlike = difference(pixel, now, light(pixel.x, pixel.y), tolerance, memory);
         lasting += pixel.lasting * now[3] * (1 - unlike);
         changed += weight * now[3];
         alike += weight * now[3] * (1 - unlike);
@@ -501,9 +537,8 @@ double Look::rank(const View& shown, const Pose& pose, std::size_t stride) const
 
 float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) const {
     const Similarity place = placementOf(pose);
-    const auto light = static_cast<float>(pose.light);
-    const float tolerance = this->tolerance(light);
-    const Colour own = _mean * light;
+    const Light light(*this, pose);
+    const float tolerance = this->tolerance(static_cast<float>(pose.light));
     float sum = 0, weights = 0;
     const Similarity toStart = placementOf(_start).inverse();
     const auto add = [&](double left, double up, float share) {
@@ -511,7 +546,7 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
         const double y = place.y(left, up);
         if (!shown.contains(x, y)) return;
         const Colour now = shown(x, y);
-        const float alike = 1 - std::min(1.0F, squared(now - own) / tolerance);
+        const float alike = 1 - std::min(1.0F, squared(now - _mean * light(left, up)) / tolerance);
         // The ground may have looked like that from the start, but where the object stood.
         const Pixel* before =
             _ground.isKnownAt(x, y) ? nullptr : pixelAt(toStart.x(x, y), toStart.y(x, y));
@@ -674,14 +709,15 @@ Look::Pose Look::refine(const View& shown, Pose pose) const {
     Eigen::Matrix<float, 5, 5> hessian = Eigen::Matrix<float, 5, 5>::Identity() * 1e-3F;
     Unknowns gradient = Unknowns::Zero();
     const Similarity place = placementOf(pose);
-    const auto light = static_cast<float>(pose.light);
-    const float tolerance = this->tolerance(light);
+    const Light lightOn(*this, pose);
+    const float tolerance = this->tolerance(static_cast<float>(pose.light));
     for (const Pixel& pixel : _pixels) {
         if (pixel.weight < kLeastWeight) continue;
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y)) continue;
         const Colour now = shown(x, y);
+        const float light = lightOn(pixel.x, pixel.y);
         Colour error = now - pixel.colour * light;
         if (squared(error) >= tolerance) continue;
         const float weight = pixel.weight * now[3] / 3;

@@ -7,6 +7,7 @@
 
 #include "core/src/vision/objects/rigid/Box.h"
 #include "core/src/vision/objects/rigid/Ground.h"
+#include "core/src/vision/objects/rigid/Shades.h"
 #include "core/src/vision/objects/rigid/Similarity.h"
 #include "core/src/vision/objects/rigid/View.h"
 #include "quarnel/base/Point.h"
@@ -93,6 +94,21 @@ private:
         float lasting = 0;  ///< The weight, averaged over many more frames.
     };
 
+    /// The light on each place of an object. Shades lie on the ground, and the object drives
+    /// through them: what one part of it has shown there holds for the next.
+    class Light {
+    public:
+        Light(const Look& look, const Pose& pose);
+        float operator()(double x, double y) const {
+            return _shades ? _mean * (*_shades)(_toLast.x(x, y), _toLast.y(x, y)) : _mean;
+        }
+
+    private:
+        const objects::Shades* _shades = nullptr;  ///< If there are any.
+        float _mean;
+        objects::Similarity _toLast;  ///< Into the picture of the shades.
+    };
+
     enum class Memory { First, All };
 
     struct Match {
@@ -113,6 +129,10 @@ private:
     Pose refine(const objects::View& shown, Pose pose) const;
     /// Nothing outside the look, or if it began at the frame's edge and so lacks some.
     const Pixel* pixelAt(double x, double y) const;
+    /// The pixels in a row; 0 if it began at the frame's edge and so lacks some.
+    int columns() const;
+    /// Finds out how light falls on the parts of the object, which is at `pose`, and on the whole.
+    void learnShades(const objects::View& shown, Pose& pose);
     /// From 0 to 1: how far the object itself, which has moved since the start, hides the ground at
     /// that pixel's first place and looks the same there.
     float coverOf(const Pixel& pixel, const objects::Similarity& fromStart) const;
@@ -168,9 +188,10 @@ private:
     Pose _start;               ///< Of the ground on which the object was first seen.
     bool _isExpected = false;  ///< At places that are known.
     Pose _pose;
-    double _turn = 0;      ///< In a frame, averaged over the last few.
-    int _missed = 0;       ///< The frames since it was last found.
-    double _evidence = 0;  ///< In the last frame.
+    objects::Shades _shades;  ///< There.
+    double _turn = 0;         ///< In a frame, averaged over the last few.
+    int _missed = 0;          ///< The frames since it was last found.
+    double _evidence = 0;     ///< In the last frame.
     double _usualEvidence;
     double _likeness = 0;  ///< In the last frame.
     double _usualLikeness = 1;

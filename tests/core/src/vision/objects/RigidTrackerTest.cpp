@@ -681,6 +681,35 @@ TEST_F(RigidTrackerTest, HoldsACarThatDrivesIntoTheShade) {
     }
 }
 
+TEST_F(RigidTrackerTest, HoldsATrainWhileTheEdgeOfAShadePassesAlongIt) {
+    std::mt19937 random;
+    std::uniform_real_distribution<double> brightness(90, 150);
+    std::vector<double> ground(3000);
+    for (double& patch : ground) patch = brightness(random);
+    const auto centre = [](int frame) { return Vector(80 + 2 * frame, 60); };
+    for (const double train : {60, 200}) {
+        for (const bool isLeaving : {false, true}) {
+            const auto drawn = [&](int frame) {
+                return GreyFrame(Size(400, 120), [&](int x, int y) -> double {
+                    const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                    const bool isTrain =
+                        std::abs(offset.getX()) < 38 && std::abs(offset.getY()) < 6;
+                    const double colour = isTrain ? train : ground[y / 4 * 100 + x / 4];
+                    return (x + y / 2 > 170) != isLeaving ? 0.55 * colour : colour;
+                });
+            };
+            ASSERT_TRUE(tracker.initialize(drawn(0)));
+            ASSERT_TRUE(object.initialize(Rectangle(42, 54, Size(76, 12)), 1));
+            for (int i = 1; i <= 90; ++i) {
+                ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+                ASSERT_LT((object.getPosition() - centre(i)).getLength(), 3)
+                    << train << " in " << i;
+                ASSERT_EQ(object.getSearchingCount(), 0U) << train << " in " << i;
+            }
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeTheEdgeOfAShadeForTheLorryThatLeavesIt) {
     const GreyFrame town("aero1.jpg");
     const auto centre = [](int frame) { return Vector(120 + 5 * frame, 120); };
