@@ -45,7 +45,7 @@ std::string Character::recognize(const Image& frame, const TextPixels& text, Las
 
 std::string Character::readBeside(const Image& frame, int distance) const {
     const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
-    return model ? model->readCertain({getX() + distance, getY()}, frame) : "";
+    return model ? model->readProminent({getX() + distance, getY()}, frame) : "";
 }
 
 bool Character::isBlank(const Image& frame, int distance) const {

@@ -121,6 +121,11 @@ std::shared_ptr<const PCAModel> PCAModel::readCells(bytes::LittleEndianReader& r
     return model;
 }
 
+bool PCAModel::isFullRange() const {
+    constexpr float kMargin = 0.05f;  // of the 16 / 255 that the luma of a video leaves free
+    return _means.size() != 0 && (_means.minCoeff() < kMargin || _means.maxCoeff() > 1 - kMargin);
+}
+
 Eigen::MatrixXf PCAModel::distances(const Cells& cells) const {
     const Eigen::MatrixXf coefficients =
         dotProducts(_components, cells).colwise() - _meanCoefficients;

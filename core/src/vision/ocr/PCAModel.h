@@ -33,6 +33,9 @@ public:
     const Shape& shape() const { return _shape; }
     /// The brightest pixel of the mean cells.
     float brightest() const { return _means.size() == 0 ? 1 : _means.maxCoeff(); }
+    /// Whether its cells have black at 0 and white at 1, as RGB frames do. The luma of a video has
+    /// them at 16 and 235 of 255; a model that was made from that shows nothing beyond.
+    bool isFullRange() const;
 
     /// How far each cell is from each class: the squared distance from the nearest cell that the
     /// components can make of its mean. Classes are rows. Many cells at once take far less time.

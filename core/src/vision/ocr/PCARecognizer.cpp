@@ -1,6 +1,7 @@
 #include "quarnel/vision/ocr/PCARecognizer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -65,11 +66,12 @@ std::span<const Offset> offsetsWithin(unsigned int radius) {
 /// The cells at and around the place of a character.
 class Surroundings {
 public:
-    Surroundings(const Recognizer& recognizer, const Point<unsigned int>& position,
+    Surroundings(const PCAModel& model, bool isInverted, const Point<unsigned int>& position,
                  const Image& frame)
-        : _region{position.getX(), position.getY(), recognizer.getWidth(), recognizer.getHeight()},
+        : _region{position.getX(), position.getY(), model.shape().width, model.shape().height},
           _frame(frame),
-          _isInverted(recognizer.isDataInverted()) {}
+          _isInverted(isInverted),
+          _isStretched(frame.isYUV() && model.isFullRange()) {}
 
     /// Up to the first that leaves the frame.
     PCAModel::Cells read(std::span<const Offset> offsets) const {
@@ -82,6 +84,7 @@ public:
             const Eigen::Map<const Eigen::VectorX<unsigned char>> cell(values.data(), cells.rows());
             cells.col(count++) = cell.cast<float>() / 255;
         }
+        if (_isStretched) cells = ((cells.array() * 255 - 16) / 219).max(0).min(1);
         if (_isInverted) cells = 1 - cells.array();
         return cells.leftCols(count);
     }
@@ -90,6 +93,7 @@ private:
     Region _region;
     const Image& _frame;
     bool _isInverted;
+    bool _isStretched;  ///< From the range of a video's luma to that of the model.
 };
 
 /// How near a cell must be to one class, compared with the next, to show that character for
@@ -107,15 +111,35 @@ constexpr float kBlankRatio = 0.9f;
 constexpr float kTraceOfCharacter = 0.4f;
 /// With less, as on snow, white text without an outline may be there unseen.
 constexpr float kVisibleContrast = 0.2f;
+/// Noise and fine ground leave something of a cell unexplained whatever the class, and the more
+/// pixels there are, the less of the difference between two classes is chance. So a character that
+/// stands out from the ground is clear when the next class is farther by this, over the root of the
+/// number of pixels.
+constexpr float kClearExcess = 5;
+/// The same as `kClearRatio`, compared with bare ground, for a cell that shows some character. Fine
+/// ground and letters that the model does not know fit no digit as well as that.
+constexpr float kProminentRatio = 0.7f;
 /// Beyond any cell.
 constexpr float kFar = 1e8f;
+
+/// `kClearRatio` for a character that stands out from the ground. A model without components does
+/// not know what is ground.
+float clearRatioOnGround(const PCAModel::Shape& shape) {
+    if (shape.components == 0) return kClearRatio;
+    const auto pixels = static_cast<float>(shape.width * shape.height);
+    return std::max(1 / (1 + kClearExcess / std::sqrt(pixels)), kClearRatio);
+}
 
 /// The class that fits best at any of the places tried, and how well the best of the others does.
 /// A blank class only competes at the same place: beside every small character lies a blank.
 class Ranking {
 public:
-    Ranking(const PCAModel& model, std::optional<unsigned int> eight, std::vector<bool> blanks)
-        : _model(model), _eight(eight), _blanks(std::move(blanks)) {}
+    Ranking(const PCAModel& model, std::optional<unsigned int> eight, std::vector<bool> blanks,
+            float clearRatioOnGround)
+        : _model(model),
+          _eight(eight),
+          _blanks(std::move(blanks)),
+          _clearRatioOnGround(clearRatioOnGround) {}
 
     /// Looks from the nominal place outwards. False unless one class clearly fits best.
     bool search(const Surroundings& surroundings, unsigned int radius) {
@@ -161,7 +185,9 @@ private:
 
     bool isClear() const {
         const bool isEight = _category && _category == _eight;
-        return _best < (isEight ? kClearRatioOfEight : kClearRatio) * std::min(_second, _blank);
+        const float next = std::min(_second, _blank);
+        return _best < (isEight ? kClearRatioOfEight : kClearRatio) * next ||
+               (_best < _clearRatioOnGround * next && _best < kClearRatio * _ground);
     }
 
     bool showsTrace(const Surroundings& surroundings, unsigned int radius) const {
@@ -189,6 +215,7 @@ private:
     const PCAModel& _model;
     std::optional<unsigned int> _eight;
     std::vector<bool> _blanks;
+    float _clearRatioOnGround;
     std::optional<unsigned int> _category;
     float _best = kFar;
     float _second = kFar;
@@ -229,20 +256,22 @@ struct PCARecognizer::Match {
 };
 
 PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& position,
-                                              const Image& frame, std::vector<bool> blanks) const {
+                                              const Image& frame, std::vector<bool> blanks,
+                                              float clearRatioOnGround) const {
     std::optional<unsigned int> eight;
     for (const int candidate : {7, 8}) {
         if (categoryToString(candidate) == "8") eight = candidate;
     }
-    Ranking ranking(*_model, eight, std::move(blanks));
-    const bool isClear = ranking.search({*this, position, frame}, _searchRadius);
+    Ranking ranking(*_model, eight, std::move(blanks), clearRatioOnGround);
+    const bool isClear =
+        ranking.search({*_model, isDataInverted(), position, frame}, _searchRadius);
     return {ranking.category(), ranking.distance(), ranking.distanceFromGround(), isClear};
 }
 
 bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
                              const Image& frame) {
     const std::vector<bool> none(_model->shape().classes);
-    const Match match = findMatch(position, frame, none);
+    const Match match = findMatch(position, frame, none, kClearRatio);
     if (match.isClear) category = *match.category;
     return match.isClear;
 }
@@ -254,7 +283,7 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
 std::string PCARecognizer::read(const Point<unsigned int>& position, const Image& frame,
                                 bool mayBeBlank) const {
     const std::vector<bool> blanks = findBlanks();
-    const Match match = findMatch(position, frame, blanks);
+    const Match match = findMatch(position, frame, blanks, clearRatioOnGround(_model->shape()));
     if (!match.category) return "?";
     mayBeBlank |= std::ranges::count(blanks, true) > 0;
     if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
@@ -266,11 +295,11 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
     return match.isClear && standsOut ? categoryToString(static_cast<int>(*match.category)) : "?";
 }
 
-std::string PCARecognizer::readCertain(const Point<unsigned int>& position,
-                                       const Image& frame) const {
-    const Match match = findMatch(position, frame, findBlanks());
-    const bool isCertain = match.isClear && match.standsOut(kClearRatio);
-    return isCertain ? categoryToString(static_cast<int>(*match.category)) : "";
+std::string PCARecognizer::readProminent(const Point<unsigned int>& position,
+                                         const Image& frame) const {
+    const Match match = findMatch(position, frame, findBlanks(), kClearRatio);
+    const bool isProminent = match.category && match.standsOut(kProminentRatio);
+    return isProminent ? categoryToString(static_cast<int>(*match.category)) : "";
 }
 
 std::vector<bool> PCARecognizer::findBlanks() const {
@@ -283,7 +312,8 @@ std::vector<bool> PCARecognizer::findBlanks() const {
 
 bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {
     const Eigen::VectorXf traces =
-        _model->traces(Surroundings(*this, position, frame).read(offsetsWithin(_searchRadius)));
+        _model->traces(Surroundings(*_model, isDataInverted(), position, frame)
+                           .read(offsetsWithin(_searchRadius)));
     for (unsigned int i = 0; i < traces.size(); ++i) {
         if (traces[i] > kTraceOfCharacter && !categoryToString(static_cast<int>(i)).empty()) {
             return false;
@@ -293,7 +323,8 @@ bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& fra
 }
 
 bool PCARecognizer::wouldShowText(const Point<unsigned int>& position, const Image& frame) const {
-    const PCAModel::Cells cell = Surroundings(*this, position, frame).read(offsetsWithin(0));
+    const PCAModel::Cells cell =
+        Surroundings(*_model, isDataInverted(), position, frame).read(offsetsWithin(0));
     for (unsigned int i = 0; i < _model->shape().classes; ++i) {
         if (_model->contrast(i, cell.col(0)) < kVisibleContrast &&
             !categoryToString(static_cast<int>(i)).empty()) {

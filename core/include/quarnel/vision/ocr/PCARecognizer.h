@@ -55,15 +55,17 @@ private:
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
     PCARecognizer(const PCARecognizer&) = default;
 
-    /// `blanks` marks the classes that count as ground.
+    /// `blanks` marks the classes that count as ground. A character that stands out from the ground
+    /// is clear already when it is nearer than the next by `clearRatioOnGround`.
     Match findMatch(const Point<unsigned int>& position, const Image& frame,
-                    std::vector<bool> blanks) const;
+                    std::vector<bool> blanks, float clearRatioOnGround) const;
     /// Marks the classes that read as nothing.
     std::vector<bool> findBlanks() const;
     std::string read(const Point<unsigned int>& position, const Image& frame,
                      bool mayBeBlank) const;
-    /// Empty where no character stands out clearly at or near `position`.
-    std::string readCertain(const Point<unsigned int>& position, const Image& frame) const;
+    /// The nearest character, which need not be the right one; empty where none stands out clearly
+    /// from the ground at or near `position`.
+    std::string readProminent(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether no character is there, not even a dim one or one that does not stand out.
     bool isBare(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether the ground there is unlike every character, which would be seen on it.

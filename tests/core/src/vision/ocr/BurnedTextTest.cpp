@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "quarnel/image/Image.h"
+#include "quarnel/vision/ocr/Template.h"
+#include "tests/support/Files.h"
+#include "tests/support/Process.h"
+
+namespace quarnel::vision::ocr {
+namespace {
+
+TEST(Item, ReadsStronglyCodedTextWithoutAnOutline) {
+    const test::TemporaryDirectory folder;
+    test::runPython("tests/core/src/vision/ocr/burn_numbers.py",
+                    {folder.path(), test::photographPath("aero1.jpg"),
+                     "/usr/share/fonts/truetype/liberation/LiberationMono-Bold.ttf"});
+    Template ocrTemplate;
+    ASSERT_EQ(ocrTemplate.initialize(folder / "template.xml"), Template::SUCCESS);
+    test::Bytes video = test::readFile(folder / "frames");
+    const Size size(320, 240);
+
+    for (const auto space : {Image::RGB24, Image::YUV420}) {
+        std::istringstream texts(test::readText(folder / "texts"));
+        int total = 0, read = 0;
+        for (std::size_t start = 0; start < video.size(); start += 320 * 240 * 3) {
+            Image coded, frame;
+            coded.assignReference(video.data() + start, size, Image::RGB24, Image::TOP_LEFT);
+            ASSERT_TRUE(coded.convert(frame, space));
+            for (const auto& item : ocrTemplate.getItems()) {
+                std::string shown, text;
+                ASSERT_TRUE(std::getline(texts, shown));
+                EXPECT_TRUE(item->recognize(text, frame, false));
+                const bool isWhole = item->getSubitems().front()->getLength() == shown.size();
+                total += isWhole;
+                if (text.find('?') != std::string::npos) continue;
+                EXPECT_TRUE(isWhole) << "the end of " << shown << " is missing from " << text;
+                EXPECT_EQ(text, shown);
+                ++read;
+            }
+        }
+        EXPECT_EQ(total, 84);
+        EXPECT_GT(read, 55) << "in frames of kind " << space;
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::vision::ocr
