@@ -55,7 +55,7 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
                           bool replaceFailed);
-    /// What stands `distance` pixels to the right of the cell; empty for nothing that is certain.
+    /// What most likely stands `distance` pixels to the right of the cell; empty for bare ground.
     std::string readBeside(const Image& frame, int distance) const;
     /// Whether its model finds nothing in the cell, or `distance` pixels to the right of it; true
     /// for a constant.

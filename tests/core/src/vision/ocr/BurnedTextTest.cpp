@@ -6,6 +6,8 @@
 #include "quarnel/vision/ocr/Template.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
+#include "tests/support/TemporaryDirectory.h"
+#include "tests/support/photos/Photographs.h"
 
 namespace quarnel::vision::ocr {
 namespace {
