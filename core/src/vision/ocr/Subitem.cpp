@@ -59,6 +59,10 @@ bool Subitem::endsLater(const std::string& text, bool startsBlank, const Image& 
     if (isDigit(next)) {
         return startsBlank || isSeparator(last) || text.find('.') == std::string::npos;
     }
+    // After a point or a colon, whatever is there may be a digit.
+    if (isSeparator(last) && next.empty() && !_characters.back()->isBlank(frame, _pitch)) {
+        return true;
+    }
     if (isSeparator(next) && _freeAfter > 1 && isDigit(readBeside(frame, 2))) {
         return startsBlank || next == ":";
     }
