@@ -283,9 +283,10 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
 std::string PCARecognizer::read(const Point<unsigned int>& position, const Image& frame,
                                 bool mayBeBlank) const {
     const std::vector<bool> blanks = findBlanks();
-    const Match match = findMatch(position, frame, blanks, clearRatioOnGround(_model->shape()));
-    if (!match.category) return "?";
     mayBeBlank |= std::ranges::count(blanks, true) > 0;
+    const float ratio = mayBeBlank ? kClearRatio : clearRatioOnGround(_model->shape());
+    const Match match = findMatch(position, frame, blanks, ratio);
+    if (!match.category) return "?";
     if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
         return isBare(position, frame) && wouldShowText(position, frame) ? "" : "?";
     }
