@@ -139,6 +139,12 @@ Eigen::MatrixXf PCAModel::distances(const Cells& cells) const {
     return distances.cwiseMax(0);
 }
 
+float PCAModel::difference(unsigned int category, unsigned int other) const {
+    const Cell difference = _means.col(category) - _means.col(other);
+    const Cell explained = componentsOf(other).transpose() * difference;
+    return std::max(difference.squaredNorm() - explained.squaredNorm(), 0.0f);
+}
+
 float PCAModel::distanceFromGround(unsigned int category, const Cell& cell) const {
     const Eigen::Index count = _grounds.cols() / _shape.classes;
     const auto ground = _grounds.middleCols(category * count, count);

@@ -41,7 +41,9 @@ public:
     /// components can make of its mean. Classes are rows. Many cells at once take far less time.
     Eigen::MatrixXf distances(const Cells& cells) const;
 
-    /// The same for what lies behind the characters of a class, with none on it.
+    /// How far the mean cell of one class is from another class, in the same way.
+    float difference(unsigned int category, unsigned int other) const;
+    /// How far a cell is from what lies behind the characters of a class, with none on it.
     float distanceFromGround(unsigned int category, const Cell& cell) const;
     /// For each class, the largest share of its character that shows in one of the cells: 0 on bare
     /// ground, and 1 for a character as in the model.

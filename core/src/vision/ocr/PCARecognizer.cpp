@@ -111,35 +111,23 @@ constexpr float kBlankRatio = 0.9f;
 constexpr float kTraceOfCharacter = 0.4f;
 /// With less, as on snow, white text without an outline may be there unseen.
 constexpr float kVisibleContrast = 0.2f;
-/// Noise and fine ground leave something of a cell unexplained whatever the class, and the more
-/// pixels there are, the less of the difference between two classes is chance. So a character that
-/// stands out from the ground is clear when the next class is farther by this, over the root of the
-/// number of pixels.
-constexpr float kClearExcess = 5;
+/// Noise and fine ground leave something of a cell unexplained whatever the class. That favours one
+/// class over another by twice the product of its length and that of their difference at most, and
+/// by chance alone it seldom reaches this share of it.
+constexpr float kChance = 1 / 6.0f;
 /// The same as `kClearRatio`, compared with bare ground, for a cell that shows some character. Fine
 /// ground and letters that the model does not know fit no digit as well as that.
 constexpr float kProminentRatio = 0.7f;
 /// Beyond any cell.
 constexpr float kFar = 1e8f;
 
-/// `kClearRatio` for a character that stands out from the ground. A model without components does
-/// not know what is ground.
-float clearRatioOnGround(const PCAModel::Shape& shape) {
-    if (shape.components == 0) return kClearRatio;
-    const auto pixels = static_cast<float>(shape.width * shape.height);
-    return std::max(1 / (1 + kClearExcess / std::sqrt(pixels)), kClearRatio);
-}
-
 /// The class that fits best at any of the places tried, and how well the best of the others does.
 /// A blank class only competes at the same place: beside every small character lies a blank.
 class Ranking {
 public:
     Ranking(const PCAModel& model, std::optional<unsigned int> eight, std::vector<bool> blanks,
-            float clearRatioOnGround)
-        : _model(model),
-          _eight(eight),
-          _blanks(std::move(blanks)),
-          _clearRatioOnGround(clearRatioOnGround) {}
+            bool isFilled)
+        : _model(model), _eight(eight), _blanks(std::move(blanks)), _isFilled(isFilled) {}
 
     /// Looks from the nominal place outwards. False unless one class clearly fits best.
     bool search(const Surroundings& surroundings, unsigned int radius) {
@@ -186,8 +174,10 @@ private:
     bool isClear() const {
         const bool isEight = _category && _category == _eight;
         const float next = std::min(_second, _blank);
-        return _best < (isEight ? kClearRatioOfEight : kClearRatio) * next ||
-               (_best < _clearRatioOnGround * next && _best < kClearRatio * _ground);
+        if (_best < (isEight ? kClearRatioOfEight : kClearRatio) * next) return true;
+        if (!_isFilled || !_next || _best >= kClearRatio * _ground) return false;
+        return next - _best >
+               kChance * 2 * std::sqrt(_best * _model.difference(*_category, *_next));
     }
 
     bool showsTrace(const Surroundings& surroundings, unsigned int radius) const {
@@ -203,20 +193,27 @@ private:
     /// Whether this is the best so far.
     bool add(unsigned int category, float distance) {
         if (distance < _best) {
-            if (category != _category) _second = _best;
+            if (category != _category) {
+                _second = _best;
+                _next = _category;
+            }
             _best = distance;
             _category = category;
             return true;
         }
-        if (distance < _second && category != _category) _second = distance;
+        if (distance < _second && category != _category) {
+            _second = distance;
+            _next = category;
+        }
         return false;
     }
 
     const PCAModel& _model;
     std::optional<unsigned int> _eight;
     std::vector<bool> _blanks;
-    float _clearRatioOnGround;
+    bool _isFilled;
     std::optional<unsigned int> _category;
+    std::optional<unsigned int> _next;
     float _best = kFar;
     float _second = kFar;
     float _blank = kFar;  ///< Of the same cell as the best, and so is the ground.
@@ -257,12 +254,12 @@ struct PCARecognizer::Match {
 
 PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& position,
                                               const Image& frame, std::vector<bool> blanks,
-                                              float clearRatioOnGround) const {
+                                              bool isFilled) const {
     std::optional<unsigned int> eight;
     for (const int candidate : {7, 8}) {
         if (categoryToString(candidate) == "8") eight = candidate;
     }
-    Ranking ranking(*_model, eight, std::move(blanks), clearRatioOnGround);
+    Ranking ranking(*_model, eight, std::move(blanks), isFilled);
     const bool isClear =
         ranking.search({*_model, isDataInverted(), position, frame}, _searchRadius);
     return {ranking.category(), ranking.distance(), ranking.distanceFromGround(), isClear};
@@ -271,7 +268,7 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
 bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
                              const Image& frame) {
     const std::vector<bool> none(_model->shape().classes);
-    const Match match = findMatch(position, frame, none, kClearRatio);
+    const Match match = findMatch(position, frame, none, false);
     if (match.isClear) category = *match.category;
     return match.isClear;
 }
@@ -284,8 +281,7 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
                                 bool mayBeBlank) const {
     const std::vector<bool> blanks = findBlanks();
     mayBeBlank |= std::ranges::count(blanks, true) > 0;
-    const float ratio = mayBeBlank ? kClearRatio : clearRatioOnGround(_model->shape());
-    const Match match = findMatch(position, frame, blanks, ratio);
+    const Match match = findMatch(position, frame, blanks, !mayBeBlank);
     if (!match.category) return "?";
     if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
         return isBare(position, frame) && wouldShowText(position, frame) ? "" : "?";
@@ -298,7 +294,7 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
 
 std::string PCARecognizer::readProminent(const Point<unsigned int>& position,
                                          const Image& frame) const {
-    const Match match = findMatch(position, frame, findBlanks(), kClearRatio);
+    const Match match = findMatch(position, frame, findBlanks(), false);
     const bool isProminent = match.category && match.standsOut(kProminentRatio);
     return isProminent ? categoryToString(static_cast<int>(*match.category)) : "";
 }

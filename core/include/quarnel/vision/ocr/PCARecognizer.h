@@ -55,10 +55,10 @@ private:
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
     PCARecognizer(const PCARecognizer&) = default;
 
-    /// `blanks` marks the classes that count as ground. A character that stands out from the ground
-    /// is clear already when it is nearer than the next by `clearRatioOnGround`.
+    /// `blanks` marks the classes that count as ground. In a cell that `isFilled` for certain, a
+    /// character that stands out from the ground need not be as far from the next.
     Match findMatch(const Point<unsigned int>& position, const Image& frame,
-                    std::vector<bool> blanks, float clearRatioOnGround) const;
+                    std::vector<bool> blanks, bool isFilled) const;
     /// Marks the classes that read as nothing.
     std::vector<bool> findBlanks() const;
     std::string read(const Point<unsigned int>& position, const Image& frame,

@@ -57,15 +57,17 @@ std::string row(unsigned int length, const std::string& attributes = "recognizer
     return text + "</Subitem>";
 }
 
-/// One item, whose model knows one character and a blank.
-void initialize(Template& ocrTemplate, const test::Bytes& model, const std::string& character,
+/// One item, whose model knows two characters, or one and a blank.
+void initialize(Template& ocrTemplate, const test::Bytes& model,
+                const std::pair<std::string, std::string>& characters,
                 const std::string& subitems) {
     std::string data;
     ConversionUtilities::convertBinaryToBase64(data, model);
     ASSERT_EQ(
         test::initialize(ocrTemplate, "<OCR><Recognizer name='digit' type='pca'><Data>" + data +
-                                          "</Data><Map class='0'>" + character +
-                                          "</Map><Map class='1'/></Recognizer>"
+                                          "</Data><Map class='0'>" + characters.first +
+                                          "</Map><Map class='1'>" + characters.second +
+                                          "</Map></Recognizer>"
                                           "<Item name='it' xOrigin='7' yOrigin='5' pitch='6'>" +
                                           subitems + "</Item></OCR>"),
         Template::SUCCESS);
@@ -135,7 +137,7 @@ TEST(Item, TakesNothingForABlankWhereTextWouldNotBeSeen) {
     model.insert(model.end(), means.begin(), means.end());
     model.insert(model.end(), components.begin(), components.end());
     Template ocrTemplate;
-    initialize(ocrTemplate, model, "4", row(1) + row(1, "recognizer='digit' mandatory='no'"));
+    initialize(ocrTemplate, model, {"4", ""}, row(1) + row(1, "recognizer='digit' mandatory='no'"));
     Screen screen;
     for (const auto& [ground, expected] : {std::pair(60, ""), {242, "??"}}) {
         screen.fill(static_cast<unsigned char>(ground));
@@ -153,7 +155,7 @@ TEST(Item, ReadsADotThatHasMovedToTheEdgeOfItsCell) {
         test::append(model, (x == 2 || x == 3) && (y == 6 || y == 7) ? 1.0f : 0.0f);
     }
     Template ocrTemplate;
-    initialize(ocrTemplate, model, ".", row(1));
+    initialize(ocrTemplate, model, {".", ""}, row(1));
     for (const auto& [down, expected] : {std::pair(0, "."), {2, "."}, {-2, "."}, {9, ""}}) {
         Screen screen;
         planes::view(screen)(cv::Rect(9, 11 + down, 2, 2)) = 255;
@@ -179,7 +181,7 @@ TEST(Item, ReadsDimOutlinedDotsOnDarkGround) {
     model.insert(model.end(), means.begin(), means.end());
     model.insert(model.end(), components.begin(), components.end());
     Template ocrTemplate;
-    initialize(ocrTemplate, model, ".", row(1));
+    initialize(ocrTemplate, model, {".", ""}, row(1));
     for (const auto& [ink, expected] : {std::pair(166, "."), {5, ""}}) {
         for (const int up : {0, 1}) {
             Screen screen;
@@ -189,6 +191,39 @@ TEST(Item, ReadsDimOutlinedDotsOnDarkGround) {
             EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
             EXPECT_EQ(text, expected) << ink << ", " << up;
         }
+    }
+}
+
+TEST(Item, LeavesOpenWhatHardlyShowsOnTheGround) {
+    // A colon and a point, each over ground of any brightness.
+    const cv::Rect upper(4, 4, 4, 4), lower(4, 12, 4, 4);
+    test::Bytes means, components;
+    for (const bool isColon : {true, false}) {
+        for (int i = 0; i < 12 * 20; ++i) {
+            const cv::Point pixel(i % 12, i / 12);
+            const bool isLit = lower.contains(pixel) || (isColon && upper.contains(pixel));
+            test::append(means, isLit ? 1.0f : 0.5f);
+            test::append(components, isLit ? 0.0f : 1 / std::sqrt(isColon ? 208.0f : 224.0f));
+        }
+    }
+    test::Bytes model = test::modelHeader({2, 1, 12, 20});
+    model.insert(model.end(), means.begin(), means.end());
+    model.insert(model.end(), components.begin(), components.end());
+    Template ocrTemplate;
+    initialize(ocrTemplate, model, {":", "."}, row(1));
+
+    const struct {
+        int ground, upper;
+        std::string text;
+    } cases[] = {{60, 255, ":"}, {60, 60, "."}, {242, 248, "?"}};
+    for (const auto& [ground, upperDot, expected] : cases) {
+        Screen screen;
+        screen.fill(static_cast<unsigned char>(ground));
+        planes::view(screen)(upper + cv::Point(7, 5)) = upperDot;
+        planes::view(screen)(lower + cv::Point(7, 5)) = 255;
+        std::string text;
+        EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
+        EXPECT_EQ(text, expected) << ground;
     }
 }
 
