@@ -43,12 +43,18 @@ constexpr double kMostChangeAround = 0.5;
 constexpr double kStanding = 1;
 /// In pixels, after which the ground in its first box can be told from the object.
 constexpr double kLeastMotion = 1.5;
+/// An object has not moved if more of what that would have uncovered still shows it. Some of that
+/// may be ground in its box, which always stays.
+constexpr float kLeastStanding = 0.67;
 /// The share of an object that may look otherwise than at first while it stands where it was.
 constexpr float kMostChanged = 0.25;
 /// The share of the object that must have been seen on known ground to tell how much is there.
 constexpr float kLeastTold = 0.25;
 /// How far what has stayed where the object was at first is taken for the ground.
 constexpr float kStaying = 0.9;
+/// The share of what is beside the object. A colour that more of it shows may be that of the ground
+/// below the object, too.
+constexpr float kMostBeside = 0.05;
 /// Squared grey levels, which the details of dull ground and of plain objects stay below.
 constexpr float kDull = 50;
 constexpr float kLeastWeight = 0.02;
@@ -145,6 +151,12 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
     weighColours();
     _contrast = _firstContrast = contrastOf(shown, _pose);
     visitRim(shown, _pose, [&](const Colour& colour) { _firstRim.push_back(colour); });
+    if (_firstRim.empty() || fit == Fit::Loose) return;
+    for (Pixel& pixel : _pixels) {
+        float beside = 0;
+        for (const Colour& colour : _firstRim) beside += likeness(pixel, colour, 1);
+        pixel.distinct = std::max(0.0F, 1 - beside / (kMostBeside * _firstRim.size()));
+    }
 }
 
 float Look::tolerance(float light) const {
@@ -197,10 +209,14 @@ void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
         }
     }
     const float plainness = 1 - std::min(1.0F, _variance / kDull);
+    const double firstLight = _start.light * _ground.light();
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
+        pixel.stands = shown.contains(x, y) && !_ground.isKnownAt(x, y)
+                           ? pixel.distinct * likeness(pixel, shown(x, y), firstLight)
+                           : 0;
         // Where a plain object slowly drives off, its other end looks just like what was there.
         if (_fit == Fit::Tight) pixel.stayed *= 1 - pixel.weight * plainness;
         pixel.covered = expected.empty() ? 1 : 0;
@@ -226,7 +242,14 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
         area.grow(truncateTo<int>(range + 6 + side));
         const View shown = _ground.compare(*_frame, area);
         there = search(shown, there.centre, range);
+        const bool stands = hasStayed(there);
+        if (stands) {
+            there = _start;
+            there.light *= _ground.light();
+        }
         Match match = this->match(shown, there, 1, isLost ? Memory::First : Memory::All);
+        // The neighbour that has left the object's box has changed it, but not the object.
+        if (stands) match.likeness = std::max(match.likeness, standing());
         // What is found again ends where it used to, and is not a piece of something larger.
         if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
         if (!standsOut(shown, there)) match = {};
@@ -486,6 +509,33 @@ void Look::learnShades(const View& shown, Pose& pose) {
 float Look::coverOf(const Pixel& pixel, const Similarity& fromStart) const {
     const Pixel* own = pixelAt(fromStart.x(pixel.x, pixel.y), fromStart.y(pixel.x, pixel.y));
     return own && squared(own->colour - pixel.colour) < kNoise ? own->weight : 0;
+}
+
+bool Look::hasStayed(const Pose& pose) const {
+    if (_fit == Fit::Loose || _ground.known() == 1 ||
+        (pose.centre - _start.centre).getLength() < kLeastMotion) {
+        return false;
+    }
+    const Similarity fromStart = placementOf(pose).inverse().after(placementOf(_start));
+    // Below a half, it is rather the ground in the object's box.
+    const auto isOwn = [](const Pixel* pixel) { return pixel && pixel->weight >= 0.5F; };
+    float uncovered = 0, stands = 0;
+    for (const Pixel& pixel : _pixels) {
+        const Pixel* cover = pixelAt(fromStart.x(pixel.x, pixel.y), fromStart.y(pixel.x, pixel.y));
+        if (!isOwn(&pixel) || isOwn(cover)) continue;
+        ++uncovered;
+        stands += pixel.stands;
+    }
+    return stands > kLeastStanding * uncovered;
+}
+
+double Look::standing() const {
+    float all = 0, stands = 0;
+    for (const Pixel& pixel : _pixels) {
+        all += pixel.weight * pixel.distinct;
+        stands += pixel.weight * pixel.stands;
+    }
+    return all > 0 ? stands / all : 0;
 }
 
 Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,

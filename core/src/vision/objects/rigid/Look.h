@@ -87,11 +87,13 @@ private:
         objects::Colour colour;
         objects::Colour latest;  ///< Over the last few frames, in the first one's light.
         objects::Colour slopeX, slopeY;
-        float weight;       ///< From 0 to 1: how surely it belongs to the object.
-        float stayed = 0;   ///< From 0 to 1: how far it is still seen where it was at first.
-        float covered = 0;  ///< From 0 to 1: how far that may be the object itself.
-        int seen = 0;       ///< In how many frames that could be told.
-        float lasting = 0;  ///< The weight, averaged over many more frames.
+        float weight;        ///< From 0 to 1: how surely it belongs to the object.
+        float stayed = 0;    ///< From 0 to 1: how far it is still seen where it was at first.
+        float covered = 0;   ///< From 0 to 1: how far that may be the object itself.
+        float distinct = 0;  ///< From 0 to 1: how far nothing beside the object had its colour.
+        float stands = 0;    ///< From 0 to 1: how surely that part still stands there.
+        int seen = 0;        ///< In how many frames that could be told.
+        float lasting = 0;   ///< The weight, averaged over many more frames.
     };
 
     /// The light on each place of an object. Shades lie on the ground, and the object drives
@@ -136,6 +138,11 @@ private:
     /// From 0 to 1: how far the object itself, which has moved since the start, hides the ground at
     /// that pixel's first place and looks the same there.
     float coverOf(const Pixel& pixel, const objects::Similarity& fromStart) const;
+    /// Whether the object still stands where it was at first, though `pose` suits it better: ground
+    /// that its neighbour leaves may look like it. What it would have uncovered tells.
+    bool hasStayed(const Pose& pose) const;
+    /// From 0 to 1: how much of what tells the object from the ground still stands there.
+    double standing() const;
     /// Looks at each `stride`th pixel.
     Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
                 Memory memory = Memory::First) const;

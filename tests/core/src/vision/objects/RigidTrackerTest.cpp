@@ -316,6 +316,48 @@ TEST_F(RigidTrackerTest, HoldsASlantingTrailerThatSlowlyDrivesOffNextToAnother) 
     }
 }
 
+TEST_F(RigidTrackerTest, StaysWithASlantingLorryThatSlowlyDrivesOff) {
+    const Vector ahead(std::cos(0.8), std::sin(0.8));
+    const Vector aside(-ahead.getY(), ahead.getX());
+    const auto centre = [&](int frame) { return Vector(170, 130) + ahead * 0.4 * frame; };
+    const auto drawn = [&](int frame) {
+        return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+            if (std::abs(offset.dot(ahead)) < 30 && std::abs(offset.dot(aside)) < 6) return 205;
+            return 130 + 12 * std::sin(0.05 * x) * std::cos(0.07 * y) + 5 * std::sin(0.9 * x);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(144, 104, Size(52, 52)), 1));
+    for (int i = 1; i <= 30; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - centre(i)).getLength(), 2) << i;
+    }
+}
+
+TEST_F(RigidTrackerTest, DoesNotMoveAStandingBusOntoGroundThatItsNeighbourLeaves) {
+    const double heading = 0.3;
+    const Vector ahead(std::cos(heading), std::sin(heading));
+    const Vector aside(-ahead.getY(), ahead.getX());
+    const auto drawn = [&](int frame) {
+        return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - Vector(200, 150);
+            if (std::abs(offset.dot(ahead)) < 27 && std::abs(offset.dot(aside)) < 6) return 205;
+            const Vector other = offset - aside * 13 - ahead * (0.05 * frame * frame);
+            if (std::abs(other.dot(ahead)) < 27 && std::abs(other.dot(aside)) < 6) return 40;
+            return 180 + 3 * std::sin(0.3 * x) * std::cos(0.2 * y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(172, 136, Size(56, 28)), 1));
+    for (int i = 1; i <= 60; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - Vector(200, 150)).getLength(), 4) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, TellsASlantingLorryFromTheNextOneBeyondItsShadow) {
     const double heading = 0.8;
     const Vector ahead(std::cos(heading), std::sin(heading));
