@@ -363,6 +363,13 @@ bool Ground::isKnownAt(double x, double y) const {
     return !_picture.area().contains(Point<int>(column, row)) || _picture.pixel(column, row)[3] > 0;
 }
 
+float Ground::differenceAt(double x, double y, const Colour& now) const {
+    const double u = _origin.x(x, y);
+    const double v = _origin.y(x, y);
+    if (!_picture.contains(u, v)) return kChange;
+    return squared(now - _picture(u, v) * static_cast<float>(_light));
+}
+
 /// Draws the picture anew, as large as the latest frame shows it.
 void Ground::redraw() {
     const Box object = _object.moved(_placement);

@@ -38,6 +38,8 @@ public:
     void uncover(const Image& frame);
     /// Whether what lies there in the frame has been seen without the object.
     bool isKnownAt(double x, double y) const;
+    /// In squared grey levels: how far `now` is from the ground that lies there in the frame.
+    float differenceAt(double x, double y, const objects::Colour& now) const;
     /// From 0 to 1: how much of what lies below the object has.
     double known() const { return _known; }
 

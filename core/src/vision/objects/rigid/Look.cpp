@@ -321,8 +321,14 @@ void Look::learn(const Pose& found) {
         if (!shown.contains(x, y) || !_ground.isKnownAt(x, y)) continue;
         const Colour now = shown(x, y);
         const float light = lightOn(pixel.x, pixel.y);
-        const float evidence =
-            now[3] * (1 - difference(pixel, now, light, tolerance, Memory::First));
+        // An object that stands out may differ much from its first look. Dull ground that changes a
+        // little would pass for a part of it, but looks more like the ground. So may limbs that
+        // swing in a loose box.
+        const float most = _fit == Fit::Loose
+                               ? tolerance
+                               : std::clamp(_ground.differenceAt(x, y, now),
+                                            std::min(_ground.change(), tolerance), tolerance);
+        const float evidence = now[3] * (1 - difference(pixel, now, light, most, Memory::First));
         pixel.latest += (now / light - pixel.latest) * (kRenewal * now[3]);
         pixel.lasting += (evidence - pixel.lasting) / (std::min(pixel.seen, kMostLasting) + 1);
         ++pixel.seen;
