@@ -11,6 +11,18 @@
 
 namespace quarnel::vision::objects {
 
+/// From the pixels of a frame to those of a canvas: `turn`, which may also grow and shift it a
+/// little, and then a shift by whole pixels.
+struct Placement {
+    cv::Point corner;
+    cv::Matx33d turn = cv::Matx33d::eye();
+
+    static Placement of(const cv::Matx33d& toCanvas, const cv::Size& frame);
+    cv::Matx33d toCanvas() const;
+    /// The part of the canvas that holds the frame.
+    cv::Rect area(const cv::Size& frame) const;
+};
+
 /// Running sums of the latest grey frames, each laid at its own place on a canvas.
 class BackgroundModel {
 public:
@@ -18,25 +30,24 @@ public:
 
     BackgroundModel(const Size& canvas, unsigned int historyLength, Variance variance);
 
-    Point<int> latestPlace() const { return _history.back().place; }
+    const Image& latestFrame() const { return *_history.back().frame; }
+    const Placement& latestPlacement() const { return _history.back().placement; }
 
-    /// Shifts a frame by the fraction of a pixel that lays it on the ground seen before, and
-    /// returns its place. That is `near` or up to `kReach` pixels away, in either direction.
-    Point<int> settle(Image& frame, const Point<int>& near);
-    static constexpr int kReach = 2;
+    /// Makes room for a frame at a place that may lie outside, or much larger or smaller there than
+    /// it is, by moving all contents. What leaves the canvas is lost. Returns the new place.
+    Placement makeRoom(const Placement& placement, const cv::Size& frame);
+    /// Where a frame lies exactly on the ground seen before, if it is a few pixels from `near`.
+    Placement settle(const Image& frame, const Placement& near);
 
     /// Whether a frame shows another scene than the ground at its place.
-    bool isStrange(const Image& frame, const Point<int>& place) const;
+    bool isStrange(const Image& frame, const Placement& placement) const;
 
-    /// Forgets the oldest frame once the history is full. Here and above, the frame lies wholly on
-    /// the canvas.
-    void add(std::unique_ptr<Image> frame, const Point<int>& place);
+    /// Forgets the oldest frame once the history is full.
+    void add(std::unique_ptr<Image> frame, const Placement& placement);
     void clear();
     /// Fills a mask of the frame's size.
-    void getMotionMask(Mask& mask, const Image& frame, const Point<int>& place,
+    void getMotionMask(Mask& mask, const Image& frame, const Placement& placement,
                        double threshold) const;
-    /// Moves all contents. What leaves the canvas is lost.
-    void shift(const Point<int>& by);
 
 private:
     /// Whole numbers, so that taking a frame away leaves no trace of it.
@@ -53,16 +64,19 @@ private:
 
     struct Entry {
         std::unique_ptr<Image> frame;
-        Point<int> place;
-        Rectangle counted;  ///< The part of the canvas whose sums hold this frame.
+        Placement placement;
+        cv::Rect counted;  ///< The part of the canvas whose sums hold this frame.
     };
 
     /// All zero. Where no frame ever lies they take no memory.
     Cells makeCells() const;
     void accumulate(const Entry& entry, int sign);
-    std::size_t indexOf(int x, int y) const { return std::size_t{_bounds.getWidth()} * y + x; }
+    void shift(const cv::Point& by);
+    void renew(const cv::Matx33d& change);
+    const Cell* row(int y) const { return &_cells[static_cast<std::size_t>(_bounds.width) * y]; }
+    Cell* row(int y) { return &_cells[static_cast<std::size_t>(_bounds.width) * y]; }
 
-    Rectangle _bounds;
+    cv::Rect _bounds;
     unsigned int _historyLength;
     Variance _variance;
     Cells _cells;

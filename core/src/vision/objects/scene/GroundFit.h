@@ -8,24 +8,28 @@ namespace quarnel::vision::objects {
 /// between frames for their memory only.
 class GroundFit {
 public:
-    /// The ground under the next frame, and 255 where it has been seen.
+    /// The ground about where the next frame shows it, and 255 where it has been seen.
     cv::Mat1f ground;
     cv::Mat1b seen;
 
-    /// How far to shift the frame's pixels so that they lie on the ground, which may be darker or
-    /// brighter. It should be a pixel or two.
-    cv::Vec2d findShift(const cv::Mat& pixels);
-
-    /// Shifts the pixels. What comes into view repeats the border.
-    void shift(cv::Mat& pixels, const cv::Vec2d& by);
+    /// The shift, turn and growth that lay the frame's pixels on the ground, which may be darker or
+    /// brighter. They should move none by more than a few pixels.
+    cv::Matx33d find(const cv::Mat& pixels);
 
 private:
-    cv::Mat1f _gradientX;
-    cv::Mat1f _gradientY;
-    cv::Mat1f _difference;
+    struct Difference {
+        double light;   ///< How much brighter the frame is than the ground.
+        double spread;  ///< By how much the pixels differ otherwise.
+    };
+    Difference compare(const cv::Mat& pixels) const;
+
+    cv::Mat1f _across;
+    cv::Mat1f _down;
     cv::Mat1b _inside;
-    cv::Mat1b _outside;
-    cv::Mat _shifted;
+    cv::Mat _moved;
 };
+
+/// How far the second transform takes a corner of the frame from where the first one does.
+double distance(const cv::Matx33d& first, const cv::Matx33d& second, const cv::Size& frame);
 
 }  // namespace quarnel::vision::objects

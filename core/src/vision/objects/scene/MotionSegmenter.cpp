@@ -2,12 +2,14 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/objects/scene/BackgroundModel.h"
+#include "core/src/vision/objects/scene/CameraStep.h"
 #include "core/src/vision/objects/scene/ShiftMeter.h"
 #include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
 
 using objects::BackgroundModel;
+using objects::Placement;
 
 struct MotionSegmenter::State {
     Size size;
@@ -16,33 +18,33 @@ struct MotionSegmenter::State {
     BackgroundModel model;
     objects::ShiftMeter shiftMeter{};
 
-    Point<int> middle() const {
-        return movingCamera ? Point<int>(size.getWidth(), size.getHeight()) : Point<int>();
+    Placement middle() const {
+        if (!movingCamera) return {};
+        return {cv::Point(static_cast<int>(size.getWidth()), static_cast<int>(size.getHeight()))};
     }
 
-    /// Lays a new frame on the canvas, which is moved under it if need be, and returns its place.
-    Point<int> lay(Image& grey) {
+    /// Finds a new frame's place on the canvas, which is moved under it if need be.
+    Placement place(const Image& grey) {
         if (!movingCamera) return middle();
-        const Point<int> place = model.latestPlace() - shiftMeter.advance(grey);
-        // The frame may yet settle a little farther out.
-        Rectangle allowed(0, 0, Size(2 * size.getWidth() + 1, 2 * size.getHeight() + 1));
-        allowed.shrink(BackgroundModel::kReach);
-        if (allowed.contains(place)) return model.settle(grey, place);
-        model.shift(middle() - place);
-        return model.settle(grey, middle());
+        const cv::Size frame(static_cast<int>(size.getWidth()), static_cast<int>(size.getHeight()));
+        const Point<int> shift = shiftMeter.advance(grey);
+        const cv::Matx33d toLatest =
+            objects::toBefore(model.latestFrame(), grey, {shift.getX(), shift.getY()});
+        const auto near = Placement::of(model.latestPlacement().toCanvas() * toLatest, frame);
+        return model.settle(grey, model.makeRoom(near, frame));
     }
 
     bool update(Mask* mask, const Image& frame) {
         auto grey = std::make_unique<Image>();
         if (frame.getSize() != size || !frame.toGreyscale(*grey)) return false;
         if (mask && !mask->setSize(size)) return false;
-        Point<int> place = lay(*grey);
-        if (movingCamera && model.isStrange(*grey, place)) {
+        Placement placement = place(*grey);
+        if (movingCamera && model.isStrange(*grey, placement)) {
             model.clear();
-            place = middle();
+            placement = middle();
         }
-        if (mask) model.getMotionMask(*mask, *grey, place, threshold);
-        model.add(std::move(grey), place);
+        if (mask) model.getMotionMask(*mask, *grey, placement, threshold);
+        model.add(std::move(grey), placement);
         return true;
     }
 };

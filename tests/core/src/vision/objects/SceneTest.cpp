@@ -83,6 +83,30 @@ TEST(MotionSegmenter, KeepsItsPlaceThroughASlowPan) {
     EXPECT_GT(countTrue(mask, block), 150);
 }
 
+TEST(MotionSegmenter, KeepsTheGroundInPlaceWhileTheCameraTurnsOrZooms) {
+    const tic_grey_image ground = test::greyPhotograph("aero1.jpg");
+    const Rectangle whole(0, 0, Size(200, 150)), block(50, 30, Size(20, 10));
+    for (const auto& [degrees, growth] : {std::pair(0.5, 1.0), {0, 1.005}, {0, 0.995}}) {
+        const auto view = [&](int step) {
+            const tic_grey_image moved = test::warped(
+                ground,
+                test::similarity(degrees * step, std::pow(growth, step), {200, 225}, {-100, -150}));
+            return GreyFrame(whole.getSize(), [&](int x, int y) {
+                return step == 60 && block.contains(Point<int>(x, y)) ? 255 : moved(x, y);
+            });
+        };
+        MotionSegmenter segmenter;
+        Mask mask;
+        ASSERT_TRUE(segmenter.initialize(view(0), true, 100, 16));
+        for (int step = 1; step <= 60; ++step) {
+            ASSERT_TRUE(segmenter.update(mask, view(step)));
+            ASSERT_LT(countTrue(mask, whole) - countTrue(mask, block), 200 * 150 / 500)
+                << degrees << ' ' << growth << ' ' << step;
+        }
+        EXPECT_GT(countTrue(mask, block), 150) << degrees << ' ' << growth;
+    }
+}
+
 TEST(MotionSegmenter, StartsAnewAfterACut) {
     const GreyFrame scenes[] = {GreyFrame("aero1.jpg"), GreyFrame("home.jpg")};
     const Rectangle whole(0, 0, Size(200, 150)), block(50, 30, Size(20, 10));
