@@ -17,6 +17,9 @@ constexpr double kLongestTiePointInterval = 10;
 constexpr double kTracksBeforeWindow = 10;
 constexpr double kBetweenComparisons = 0.25;
 constexpr double kLongestLookAhead = 10;
+/// Times the standard deviation of the received azimuth. Terrain and positions that are off by a
+/// tenth of the height call for half of it.
+constexpr double kLargestLevelling = 2;
 
 constexpr double kLeastGroundHeight = 1;
 
@@ -315,6 +318,17 @@ void GeoTrackerEngine::compareWithReceived(Run& run, double until) {
     }
 }
 
+// The received angles are late, or far from those that the landmarks give. That may also come from
+// a wrong field of view or position.
+bool GeoTrackerEngine::disagreesWithVideo(const Frame& frame) const {
+    Levelling& levelling = frame.run->levelling;
+    const double cosine =
+        (levelling.turnAt(frame.frameIndex / _settings.frameRate).trace() - 1) / 2;
+    const double most = kLargestLevelling * _settings.azimuthSigma;
+    return levelling.getLag() != 0 ||
+           (!frame.run->usedTiePoints && cosine < std::cos(gis::toRadians(most)));
+}
+
 void GeoTrackerEngine::finalise(Frame& frame) {
     if (std::exchange(frame.finalised, true)) return;
     smooth(frame);
@@ -322,7 +336,7 @@ void GeoTrackerEngine::finalise(Frame& frame) {
     compareWithReceived(
         *frame.run, frame.frameIndex / _settings.frameRate + std::min(delay, kLongestLookAhead));
     correct(frame, frame.run->optimalCorrection, true);
-    if (frame.run->levelling.getLag() != 0) _health.raise(HealthRecord::kAngleDiscrepancy);
+    if (disagreesWithVideo(frame)) _health.raise(HealthRecord::kAngleDiscrepancy);
     if (_corners->update(frame.outputMetadata)) _corners->get(frame.outputMetadata);
     _health.raise(HealthRecord::kNormal);
 }

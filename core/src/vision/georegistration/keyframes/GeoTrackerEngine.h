@@ -141,6 +141,7 @@ private:
     void level(tnl_matrix_3x3& registered, Run& run, Levelling& levelling, double time) const;
     void compareAgain();
     void compareWithReceived(Run& run, double until);
+    bool disagreesWithVideo(const Frame& frame) const;
     void finalise(Frame& frame);
     void advanceOutput(int lastIndex, bool deliver);
     void trimWindow();

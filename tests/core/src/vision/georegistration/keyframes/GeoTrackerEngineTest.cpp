@@ -232,6 +232,15 @@ TEST_F(GeoTrackerEngineTest, BothOutputsMakeUpForLateAngles) {
     EXPECT_THAT(health, Contains("Large camera angle discrepancy compared to metadata"));
 }
 
+TEST_F(GeoTrackerEngineTest, TellsThatTheFieldOfViewIsFarOff) {
+    fly(200, [](int, Pose& pose) {
+        pose.horizontalFOV *= 2;
+        pose.verticalFOV *= 2;
+        return true;
+    });
+    EXPECT_THAT(health, Contains("Large camera angle discrepancy compared to metadata"));
+}
+
 TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
     RaisedHills raised;
     geodesy.setDigitalElevationModel(&raised);
