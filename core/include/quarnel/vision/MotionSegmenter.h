@@ -18,8 +18,8 @@ public:
     /// more) frames exceeds `threshold` variances. A variance counts as 9 at least.
     ///
     /// With `movingCamera`, frames are first laid in place on a canvas of nine frames, turned and
-    /// zoomed as need be; a zoom by a quarter shortens the history to 16 frames. Ground
-    /// that has just come into view does not move, nor does another scene after a cut.
+    /// zoomed as need be. A zoom by a quarter shortens the history to 16 frames. Ground that has
+    /// just come into view does not move, nor does another scene after a cut.
     bool initialize(const Image& first, bool movingCamera, unsigned int historyLength,
                     double threshold);
     bool isInitialized() const { return _state != nullptr; }

@@ -318,8 +318,8 @@ void GeoTrackerEngine::compareWithReceived(Run& run, double until) {
     }
 }
 
-// The received angles are late, or far from those that the landmarks give. That may also come from
-// a wrong field of view or position.
+// The received angles are late, or far from those that the landmarks give, as a wrong field of view
+// or position makes them too. Tie points correct angles that are only off.
 bool GeoTrackerEngine::disagreesWithVideo(const Frame& frame) const {
     Levelling& levelling = frame.run->levelling;
     const double cosine =

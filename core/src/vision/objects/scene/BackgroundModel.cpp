@@ -23,8 +23,8 @@ constexpr double kLeastDifference = 1.35;
 constexpr double kLeastLikeness = 0.9;
 /// In pixels: a frame that would be turned and grown by less is only shifted.
 constexpr double kLeastTurn = 0.1;
-/// In pixels, from where a frame was thought to lie.
-constexpr double kReach = 4;
+/// In pixels, from where a frame was thought to lie. Farther off, it may fit the traffic.
+constexpr double kReach = 1.5;
 /// The ground may appear so many times as large as on the canvas, or as small.
 constexpr double kMostGrowth = 1.25;
 /// Frames that are laid anew when it appears larger or smaller. The others are forgotten.
@@ -183,28 +183,34 @@ Placement BackgroundModel::settle(const Image& frame, const Placement& near) {
 
 // Compared with the latest frame, since what has passed by colours the mean.
 bool BackgroundModel::isStrange(const Image& frame, const Placement& placement) const {
-    const cv::Mat pixels = planes::view(frame);
+    const cv::Mat pixels = planes::view(frame), latest = planes::view(latestFrame());
     const cv::Size blocks = pixels.size() / kBlock;
     if (blocks.empty()) return false;
-    const cv::Matx23d toLatest = affine(latestPlacement().toCanvas().inv() * placement.toCanvas());
+    const cv::Matx33d toLatest = latestPlacement().toCanvas().inv() * placement.toCanvas();
     const auto meansOf = [&](const cv::Mat& image) {
         cv::Mat1f means;
         image(cv::Rect({}, blocks * kBlock)).convertTo(means, CV_32F);
         cv::resize(means, means, blocks, 0, 0, cv::INTER_AREA);
         return means;
     };
-    const auto asNow = [&](const cv::Mat& image) {
-        cv::Mat moved;
-        cv::warpAffine(image, moved, toLatest, pixels.size(),
-                       cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
-        return meansOf(moved);
+    const cv::Rect2d shown(0, 0, latest.cols - 1, latest.rows - 1);
+    const auto isShown = [&](int x, int y) {
+        const cv::Vec3d place = toLatest * cv::Vec3d(x, y, 1);
+        return shown.contains(cv::Point2d(place[0], place[1]));
     };
-    const cv::Mat1f now = meansOf(pixels), before = asNow(planes::view(latestFrame()));
-    const cv::Mat1f shown = asNow(cv::Mat1b(pixels.size(), 255));
+    cv::Mat moved;
+    cv::warpAffine(latest, moved, affine(toLatest), pixels.size(),
+                   cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+    const cv::Mat1f now = meansOf(pixels), before = meansOf(moved);
     cv::Mat1f is, was;
     for (int y = 0; y < blocks.height; ++y) {
         for (int x = 0; x < blocks.width; ++x) {
-            if (shown(y, x) < 255) continue;
+            const int left = x * kBlock, right = left + kBlock - 1;
+            const int top = y * kBlock, bottom = top + kBlock - 1;
+            if (!isShown(left, top) || !isShown(right, top) || !isShown(left, bottom) ||
+                !isShown(right, bottom)) {
+                continue;
+            }
             is.push_back(now(y, x));
             was.push_back(before(y, x));
         }

@@ -12,6 +12,8 @@ namespace {
 
 /// In grey levels.
 constexpr double kLeastSpread = 2;
+/// Of a higher picture, so many rows or more are compared, evenly spread.
+constexpr int kLeastRows = 200;
 
 }  // namespace
 
@@ -30,12 +32,15 @@ auto GroundFit::compare(const cv::Mat& pixels) const -> Difference {
     return {light, std::max<double>(kLeastSpread, 1.5 * tnl_median(std::move(misses)))};
 }
 
-// Gauss and Newton's steps on the squared differences, of which large ones hardly count: they are
-// of what moves by itself.
+// Gauss and Newton's steps on the squared differences. Large ones are of what moves by itself, and
+// must not count at all: the edges of vehicles are so steep that they would outweigh dull ground.
 cv::Matx33d GroundFit::find(const cv::Mat& pixels) {
     constexpr int kMostSteps = 8;
-    constexpr double kPrecision = 0.005;  // pixels
-    constexpr int kFreedoms = 5;          // The shift, the growth, the turn and the light.
+    constexpr double kPrecision = 0.02;  // pixels
+    constexpr int kFreedoms = 5;         // The shift, the growth, the turn and the light.
+    const int rowStep = std::max(1, pixels.rows / kLeastRows);
+    const cv::Matx33d toChosenRows(1, 0, 0, 0, 1.0 / rowStep, 0, 0, 0, 1);
+    const cv::Size chosenRows(pixels.cols, 1 + (pixels.rows - 1) / rowStep);
     cv::erode(seen, _inside, cv::Mat(), cv::Point(-1, -1), 1, cv::BORDER_CONSTANT, 0);
     cv::Sobel(ground, _across, CV_32F, 1, 0, 3, 0.125);
     cv::Sobel(ground, _down, CV_32F, 0, 1, 3, 0.125);
@@ -44,13 +49,13 @@ cv::Matx33d GroundFit::find(const cv::Mat& pixels) {
     cv::Matx33d fit = cv::Matx33d::eye();
     auto [light, spread] = compare(pixels);
     for (int i = 0; i < kMostSteps; ++i) {
-        cv::warpAffine(pixels, _moved, fit.get_minor<2, 3>(0, 0), pixels.size(), cv::INTER_LINEAR,
-                       cv::BORDER_REPLICATE);
+        cv::warpAffine(pixels, _moved, (toChosenRows * fit).get_minor<2, 3>(0, 0), chosenRows,
+                       cv::INTER_LINEAR, cv::BORDER_REPLICATE);
         const float calm = 1 / static_cast<float>(9 * spread * spread);
         cv::Matx<double, kFreedoms, kFreedoms + 1> sums;
         double squares = 0;
-        for (int y = 0; y < pixels.rows; ++y) {
-            const unsigned char* now = _moved.ptr(y);
+        for (int y = 0; y < pixels.rows; y += rowStep) {
+            const unsigned char* now = _moved.ptr(y / rowStep);
             const unsigned char* inside = _inside[y];
             const float v = static_cast<float>(y - middleY);
             float row[kFreedoms][kFreedoms + 1] = {};
@@ -58,7 +63,7 @@ cv::Matx33d GroundFit::find(const cv::Mat& pixels) {
             for (int x = 0; x < pixels.cols; ++x) {
                 const float u = static_cast<float>(x - middleX);
                 const float miss = now[x] - ground(y, x) - static_cast<float>(light);
-                const float part = 1 / (1 + miss * miss * calm);
+                const float part = std::max(0.F, 1 - miss * miss * calm);
                 const float weight = inside[x] ? part * part : 0;
                 const float dx = _across(y, x), dy = _down(y, x);
                 const float slopes[] = {dx, dy, dx * u + dy * v, dy * u - dx * v, 1};

@@ -85,6 +85,16 @@ Point<int> ShiftMeter::findShift(const cv::Rect& whole) {
     cv::mulSpectrums(_current.spectrum, _previous.spectrum, _products, 0, /*conjB*/ true);
     cv::idft(_products, _products, cv::DFT_REAL_OUTPUT | cv::DFT_SCALE);
 
+    const auto wrapped = [](int at, int end) { return at < 0 ? at + end : at < end ? at : 0; };
+    const auto productsAt = [&](int x, int y) {
+        return _products(wrapped(y, _products.rows), wrapped(x, _products.cols));
+    };
+    // Other shifts cannot be the best, and a score takes longer.
+    const auto isPeak = [&](int x, int y) {
+        const float products = productsAt(x, y);
+        return products >= productsAt(x - 1, y) && products >= productsAt(x + 1, y) &&
+               products >= productsAt(x, y - 1) && products >= productsAt(x, y + 1);
+    };
     const auto scoreOf = [&](const cv::Point& shift) {
         const cv::Rect overlap = whole & (whole + shift);
         const Moments was = _previous.within(overlap - shift);
@@ -93,9 +103,7 @@ Point<int> ShiftMeter::findShift(const cv::Rect& whole) {
         if (energy < leastEnergy) return 0.0;
 
         const double count = overlap.area();
-        const double products = _products(shift.y < 0 ? shift.y + _products.rows : shift.y,
-                                          shift.x < 0 ? shift.x + _products.cols : shift.x);
-        return (products - was.sum * is.sum / count) / std::sqrt(energy) -
+        return (productsAt(shift.x, shift.y) - was.sum * is.sum / count) / std::sqrt(energy) -
                kCostOfShift * (1 - count / whole.area());
     };
 
@@ -104,6 +112,7 @@ Point<int> ShiftMeter::findShift(const cv::Rect& whole) {
     double bestScore = 0;
     for (int y = -reach.height; y <= reach.height; ++y) {
         for (int x = -reach.width; x <= reach.width; ++x) {
+            if (!isPeak(x, y)) continue;
             if (const double score = scoreOf({x, y}); score > bestScore) {
                 bestScore = score;
                 best = {x, y};

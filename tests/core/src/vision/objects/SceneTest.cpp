@@ -178,6 +178,49 @@ TEST(MotionSegmenter, ShowsDarkVehiclesOnSnow) {
     }
 }
 
+// It is all that stands out, and holds together as the ground does.
+TEST(MotionSegmenter, ShowsTrafficThatDrivesOneWayOverDullGround) {
+    const GreyFrame ground("aero1.jpg");
+    std::minstd_rand random(1);
+    std::vector<Point<int>> corners;
+    for (int i = 0; i < 70; ++i) corners.emplace_back(random() % 400, random() % 300);
+    const GreyFrame traffic(Size(400, 300), [&](int x, int y) {
+        for (const Point<int>& corner : corners) {
+            const int right = (x + 400 - corner.getX()) % 400, up = (y + 300 - corner.getY()) % 300;
+            if (right < 30 && up < 15) return corner.getX() % 2 == 0 ? 40 : 220;
+        }
+        return 0;
+    });
+
+    std::normal_distribution<double> noise(0, 5);
+    for (const int speed : {1, 3}) {
+        MotionSegmenter segmenter;
+        double covered = 0, shown = 0;
+        for (int step = 0; step < 60; ++step) {
+            const auto vehicleAt = [&](int x, int y) {
+                return *planes::at(traffic, (x + 400 + (2 - speed) * step) % 400, (y + step) % 300);
+            };
+            const GreyFrame frame(Size(300, 200), [&](int x, int y) {
+                const int vehicle = vehicleAt(x, y);
+                const int grey = 100 + *planes::at(ground, 2 * step + x, step + y) / 8;
+                return (vehicle > 0 ? vehicle : grey) + noise(random);
+            });
+            if (!segmenter.isInitialized()) {
+                ASSERT_TRUE(segmenter.initialize(frame, true, 100, 16));
+            }
+            Mask mask;
+            ASSERT_TRUE(segmenter.update(mask, frame));
+            for (int y = 0; step >= 30 && y < 200; ++y) {
+                for (int x = 0; x < 300; ++x) {
+                    covered += vehicleAt(x, y) > 0;
+                    shown += vehicleAt(x, y) > 0 && mask.getValue(x, y);
+                }
+            }
+        }
+        EXPECT_GT(shown, 0.02 * covered) << speed;
+    }
+}
+
 TEST(MotionSegmenter, CountsEachFrameOnceAndSharesNothing) {
     const auto flat = [](unsigned int side, int grey) {
         return GreyFrame(Size(side, side), [&](int, int) { return grey; });
