@@ -14,6 +14,11 @@ constexpr double kViewMargin = 0.15;
 /// The rim of a frame is often black or smeared, and would leave trails.
 constexpr unsigned int kFrameRim = 20;
 
+/// Even, so that neither the picture nor its chroma is shifted.
+int marginOf(unsigned int length) {
+    return 2 * truncateTo<int>(kViewMargin / 2 * length);
+}
+
 /// The four strips of a canvas around what `region` is sure to cover once it is transformed.
 std::array<Rectangle, 4> stripsAround(const Rectangle& region, const Homography& transform,
                                       const Size& canvas) {
@@ -58,8 +63,8 @@ bool FillCanvas::shapeFor(const Image& frame) {
 
 bool FillCanvas::draw(Image& output, const Image& frame, const Homography& toView,
                       const Homography& viewMotion) {
-    const double viewX = kViewMargin * frame.getWidth();
-    const double viewY = kViewMargin * frame.getHeight();
+    const int viewX = marginOf(frame.getWidth());
+    const int viewY = marginOf(frame.getHeight());
     const Homography frameToCanvas = translation(viewX, viewY) * toView;
     Rectangle drawn = planes::bounds(frame);
     drawn.shrink(kFrameRim);
@@ -84,7 +89,7 @@ bool FillCanvas::draw(Image& output, const Image& frame, const Homography& toVie
 
     _latest = 1 - _latest;
     _holdsFrame = true;
-    return target.copy(output, {static_cast<int>(viewX), static_cast<int>(viewY), frame.getSize()});
+    return target.copy(output, {viewX, viewY, frame.getSize()});
 }
 
 }  // namespace quarnel::vision::stabilization
