@@ -78,7 +78,8 @@ public:
     void setRegionOfInterest(const Rectangle& region);
     Rectangle getRegionOfInterest() const { return _region; }
     /// Switches itself on after a frame of a broadcast size: 640, 704, 720, 1440 or 1920 by 480,
-    /// 486, 576 or 1080. It then waits for a frame that shows two fields.
+    /// 486, 576 or 1080. It then waits for a frame that shows two fields, and does so again
+    /// whenever the history is cleared.
     void setDeinterlace(bool enabled);
     bool getDeinterlace() const { return _deinterlace; }
 

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <opencv2/imgproc.hpp>
 
-#include "core/src/image/Planes.h"
+#include "core/src/image/PlaneViews.h"
 #include "core/src/image/matrix/Truncate.h"
 #include "core/src/vision/stabilization/FillCanvas.h"
 #include "core/src/vision/stabilization/MotionEstimator.h"
@@ -18,6 +19,8 @@ using namespace stabilization;
 namespace {
 
 constexpr unsigned int kWorkingWidth = 256;
+/// So many pixels a side, at most, make up a working pixel.
+constexpr int kSamples = 3;
 
 bool isAmong(unsigned int value, std::initializer_list<unsigned int> values) {
     return std::ranges::find(values, value) != values.end();
@@ -77,7 +80,8 @@ struct Stabilizer::State {
     // Kept between frames for their memory only.
     Image source;
     Image grey;
-    Image scaled;
+    Image samples;
+    Image working;
 
     double scaleX() const { return 1.0 * workingSize.getWidth() / frameSize.getWidth(); }
     double scaleY() const { return 1.0 * workingSize.getHeight() / frameSize.getHeight(); }
@@ -89,16 +93,27 @@ struct Stabilizer::State {
                                       static_cast<int>(grey.getStride())});
     }
 
-    /// Null on failure. Colours are scaled first, so that fewer pixels are converted.
+    /// Null on failure. Each working pixel is a mean, or fine detail would flicker as the camera
+    /// moves. Of a large frame it takes in only some pixels, which tell nearly as much.
     const Image* makeWorkingImage(const Image& frame) {
         const Image* image = &frame;
-        if (image->isYUV()) {
+        if (frame.isYUV()) {
+            if (!frame.toGreyscale(grey)) return nullptr;
+            image = &grey;
+        }
+        if (std::max(scaleX(), scaleY()) * kSamples < 1) {
+            if (!image->scale(samples, kSamples * scaleX(), kSamples * scaleY())) return nullptr;
+            image = &samples;
+        }
+        if (image->getColorSpace() != Image::GREYSCALE) {
             if (!image->toGreyscale(grey)) return nullptr;
             image = &grey;
         }
-        if (!image->scale(scaled, scaleX(), scaleY())) return nullptr;
-        if (scaled.getColorSpace() == Image::GREYSCALE) return &scaled;
-        return scaled.toGreyscale(grey) ? &grey : nullptr;
+        if (!working.setParameters(workingSize, Image::GREYSCALE, origin)) return nullptr;
+        cv::Mat result = planes::view(working);
+        cv::resize(planes::view(*image), result, result.size(), 0, 0,
+                   scaleX() < 1 ? cv::INTER_AREA : cv::INTER_LINEAR);
+        return &working;
     }
 
     /// Restates for the frame a transform of working pixels about the working image's centre.
@@ -188,6 +203,8 @@ void Stabilizer::clearHistory() {
     _state->path = PathFilter();
     _state->viewMotion.setToIdentity();
     _state->canvas.forget();
+    _state->isInterlaced = false;
+    _state->interlaceDetector = {};
 }
 
 auto Stabilizer::stabilize(Image& output, const Image& input) -> ResultEnum {
@@ -255,8 +272,6 @@ bool Stabilizer::prepareFor(const Image& frame) {
     }
 
     state.frameSize = Size();
-    state.isInterlaced = false;
-    state.interlaceDetector = {};
     if (_edgeMode == FILL && !state.canvas.shapeFor(frame)) return false;
     state.frameSize = frame.getSize();
     state.colorSpace = frame.getColorSpace();
@@ -285,7 +300,7 @@ bool Stabilizer::track(const Image& working) {
     State& state = *_state;
     if (!state.estimator.push(working)) return false;
     if (!state.started) {
-        clearHistory();
+        state.estimator.forget();  // It knows the last frame before the history was cleared.
         state.started = true;
         return true;
     }

@@ -295,6 +295,32 @@ TEST_F(StabilizerTest, PixelsOfUsualWidthsAreSquare) {
     }
 }
 
+// Such as gravel and grass, which only large frames show.
+TEST_F(StabilizerTest, FineDetailDoesNotShakeLargeFrames) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    const Size size(2400, 1350);
+    Image large;
+    ASSERT_TRUE(scene.scale(large, 4));
+    std::mt19937 random(1);
+    for (int y = 0; y < 1400; ++y) {
+        for (int x = 0; x < 2450; ++x) {
+            unsigned char& grey = *planes::at(large, x, y);
+            grey = std::clamp<int>(grey + static_cast<int>(random() % 81) - 40, 0, 255);
+        }
+    }
+    for (int i = 0; i < 6; ++i) {
+        const int x = i * 17 % 40;
+        Image frame;
+        Homography correction;
+        ASSERT_TRUE(large.clip(frame, x, 40 - x, size));
+        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS);
+        EXPECT_NEAR(correction(0, 2) * 2400 / 256, x, 1.5);
+        EXPECT_NEAR(correction(1, 2) * 2400 / 256, -x, 1.5);
+        EXPECT_NEAR(correction(0, 1) * 1200, 0, 0.3);
+    }
+}
+
 TEST_F(StabilizerTest, RotationIsCorrectedOnlyInRigidMode) {
     const GreyFrame turned(scene, test::motionOf(scene, 1, 1, 0, 0));
     for (const auto mode : {Stabilizer::TRANSLATION, Stabilizer::RIGID}) {
@@ -328,6 +354,15 @@ TEST_F(StabilizerTest, BordersAreBlackZoomedAwayOrFilled) {
     pan();
     EXPECT_LT(meanDifference(output, first, {24, 50, Size(24, 200)}), 3);
     EXPECT_EQ(meanDifference(output, black, {0, 0, Size(18, 300)}), 0);  // Never drawn.
+}
+
+// A margin of 15% is no whole number of pixels then.
+TEST_F(StabilizerTest, FillingShiftsNoFrameOfAnOddSize) {
+    stabilizer.setEdgeMode(Stabilizer::FILL);
+    Image first;
+    ASSERT_TRUE(scene.clip(first, 100, 100, Size(404, 306)));
+    ASSERT_EQ(stabilizer.stabilize(output, first), SUCCESS);
+    EXPECT_EQ(meanDifference(output, first, {20, 20, Size(364, 266)}), 0);
 }
 
 TEST_F(StabilizerTest, AMaskOrARegionHidesWhatStandsStill) {
@@ -397,6 +432,9 @@ TEST_F(StabilizerTest, FollowsChangesOfTheFramesShape) {
     }
     ASSERT_EQ(stabilizer.stabilize(output, interlaced), SUCCESS);
     EXPECT_GT(meanDifference(output, interlaced, middle), 3);
+    stabilizer.clearHistory();
+    ASSERT_EQ(stabilizer.stabilize(output, scene), SUCCESS);
+    EXPECT_EQ(meanDifference(output, scene, middle), 0) << "nor need the next video be interlaced";
 }
 
 TEST_F(StabilizerTest, RefusesWhatItCannotUse) {
