@@ -52,8 +52,10 @@ constexpr double kClearCells = 0.6;
 constexpr int kFramesUnquestioned = 4;
 /// Ground that covers so much of the picture is known by it, even without corners.
 constexpr double kClearArea = 0.3;
-/// Corners may agree on the motion of a crowd. Ground that covers so much tells better.
+/// Corners may agree on the motion of a crowd. Ground that covers so much tells better, unless so
+/// few corners are found again that the scene may be another.
 constexpr double kTellingArea = 0.05;
+constexpr double kFoundShare = 0.3;
 /// Fewer corners than this share of all tell less exactly than the whole picture how it moved.
 constexpr double kExactShare = 0.6;
 constexpr std::size_t kMostRivals = 5;
@@ -283,7 +285,6 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
         return countNear(motion, kTolerance) >= std::max<double>(kFewestCorners, kLeastShare * all);
     };
     const cv::Rect area = planes::toRect(surroundings);
-    const bool isFollowed = isSupported(best);
     bool isSure = false;
     std::vector<Pair> ground = near;
     const bool isAgreed =
@@ -293,9 +294,9 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
         _memory.follow(best);
     } else {
         const auto choice = _memory.choose(findRivals(best, corners), area);
-        isSure = choice.isClear || choice.share >= kClearArea;
-        if (isSure || choice.share >= kTellingArea ||
-            (!isAgreed && isSupported(choice.toPrevious))) {
+        isSure = choice.isClear || choice.share >= kClearArea ||
+                 (choice.share >= kTellingArea && corners.size() >= kFoundShare * all);
+        if (isSure || (!isAgreed && isSupported(choice.toPrevious))) {
             const cv::Point2d middle = (area.tl() + area.br()) / 2;
             const double change = cv::norm(map(choice.toPrevious, middle) - map(best, middle));
             if (isAgreed && change < kSameMotion) _unquestioned = kFramesUnquestioned - 1;
@@ -308,7 +309,7 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
             _memory.forget();  // It has lost its way, and the corners tell more.
         }
     }
-    if (!isSure && !isFollowed && !isSupported(best)) return std::nullopt;
+    if (!isSure && !isSupported(best)) return std::nullopt;
     if (ground.size() >= kFewestCorners) learn(best, corners, ground);
     Ground result{{}, countNear(best, kTolerance) / all};
     result.toPrevious.setRealValues(best.val, 3, 3, Homography::ROW_MAJOR);

@@ -217,19 +217,28 @@ TEST_F(StabilizerTest, AStillViewDoesNotDriftAlongWithACrowd) {
     EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 2.5);
 }
 
-// They show more corners than the ground does, but cover a fifth of it.
+// They show more corners than the ground does, but cover a fifth of it, or two.
 TEST_F(StabilizerTest, PeopleOnDullGroundAreNotTheGround) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
     stabilizer.setStabilizationStrength(1);
     const GreyFrame ground("messi5.jpg");
-    const GreyFrame people("building.jpg");
-    for (const double speed : {0.5, 4.0, 8.0}) {
+    struct Crowd {
+        const char* people;
+        int across;  ///< From one to the next.
+        int down;
+        double speed;
+    };
+    for (const auto& [photograph, across, down, speed] : {Crowd{"building.jpg", 50, 60, 0.5},
+                                                          {"building.jpg", 50, 60, 4},
+                                                          {"building.jpg", 50, 60, 8},
+                                                          {"home.jpg", 32, 46, 6}}) {
+        const GreyFrame people(photograph);
         stabilizer.clearHistory();
         Homography correction;
         for (int i = 0; i < 40; ++i) {
             View frame(ground, 100, 20);
-            for (int y = 0; y < 260; y += 60) {
-                for (int x = 0; x < 400; x += 50) {
+            for (int y = 0; y < 260; y += down) {
+                for (int x = 0; x < 400; x += across) {
                     const int left = (x + static_cast<int>(speed * i) + y) % 400;
                     const Rectangle person(100 + x, 100 + y, Size(std::min(16, 400 - left), 40));
                     ASSERT_TRUE(people.copy(frame, person, Point<int>(left, y)));
