@@ -9,7 +9,10 @@ using std::chrono::steady_clock;
 
 FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
                      codecs::PictureWatch::FindWhole findWhole)
-    : _times(times), _decoder(decoder), _findWhole(std::move(findWhole)) {
+    : _times(times),
+      _decoder(decoder),
+      _findWhole(std::move(findWhole)),
+      _knownSize(times.fileSize()) {
     restart({});
 }
 
@@ -19,7 +22,7 @@ void FramePump::restart(ByteRange range) {
     _decodedFrames = 0;
     _start = range.start;
     _end = range.end;
-    _isDrained = false;
+    _isDrained = _isCutShort = false;
     _endStatus = END_OF_STREAM;
     _codec = codecs::CodecGuard(_times.codec());
     _watch = codecs::Timeline::Watch();
@@ -27,8 +30,6 @@ void FramePump::restart(ByteRange range) {
     _nextBeginning.reset();
     _waitingPacket = {};
     _isDamaged = false;
-    _knownEnd = _times.fileSize();
-    _growthTime.reset();
     openAt(range.start);
 }
 
@@ -145,10 +146,16 @@ FramePump::StatusEnum FramePump::give(const codecs::mpeg2::PESPacket& packet,
     return taken ? SUCCESS : DECODE_ERROR;
 }
 
+bool FramePump::endEarly() {
+    _isCutShort = !std::exchange(_isDrained, true);
+    return _isCutShort && drain();
+}
+
+/// A recording that loses its oldest slices may become shorter.
 bool FramePump::isGrowing() {
     constexpr auto kLongestPause = std::chrono::seconds(5);
-    const std::uint64_t before = std::exchange(_knownEnd, _packets->position());
-    if (_knownEnd > before) _growthTime = steady_clock::now();
+    const std::uint64_t before = std::exchange(_knownSize, _times.fileSize());
+    if (_knownSize != before) _growthTime = steady_clock::now();
     return _growthTime && steady_clock::now() - *_growthTime < kLongestPause;
 }
 

@@ -37,11 +37,15 @@ public:
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
     /// Whether a loss of packets shows in that frame.
     bool isDamaged() const { return _isDamaged; }
-    /// Whether the file has grown since its last frames were taken from the decoder.
+    /// Whether more may come than the last frames that were taken from the decoder, since the file
+    /// has grown, or was about to.
     bool hasEndedEarly() {
         return _isDrained && _endStatus == StatusEnum::END_OF_STREAM && !_waiting &&
-               _end == codecs::kEndOfFile && _packets->next();
+               _end == codecs::kEndOfFile && (_isCutShort || _packets->next());
     }
+    /// At the end of a file that grows, has the decoder give all that it holds, though the next
+    /// pictures may belong between. False when it has.
+    bool endEarly();
     /// Of the packet that was read last.
     std::uint64_t offset() const { return _packets->offset(); }
     /// Whether it has read through that byte since the last restart, and can go on.
@@ -63,6 +67,7 @@ private:
     codecs::PictureWatch::FindWhole _findWhole;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
+    bool _isCutShort = false;  ///< Drained before its time.
     StatusEnum _endStatus = StatusEnum::END_OF_STREAM;
     codecs::CodecGuard _codec;
     codecs::Timeline::Watch _watch;
@@ -70,7 +75,7 @@ private:
     std::optional<std::uint64_t> _nextBeginning;    ///< Where the decoder begins anew after a loss.
     std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
-    std::uint64_t _knownEnd = 0;                                       ///< Of the file.
+    std::uint64_t _knownSize = 0;                                      ///< Of the file.
     std::optional<std::chrono::steady_clock::time_point> _growthTime;  ///< When that last moved.
     std::optional<std::uint64_t> _timestamp;
     struct {

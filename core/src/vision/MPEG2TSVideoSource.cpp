@@ -116,30 +116,8 @@ public:
     /// Decodes until `isWanted` accepts the timestamp of a frame within the bounds.
     template <class Predicate>
     StatusEnum read(Image& image, std::uint64_t& timestamp, Predicate isWanted) {
-        const bool isCallersMemory = image.isReferenceAssigned();
-        const auto next = [&] {
-            return isCallersMemory ? _frames.fill(image) : _frames.next(image);
-        };
-        if (const auto last = _frames.timestamp(); last && _frames.hasEndedEarly()) {
-            // The decoder no longer holds what the next frames lean on.
-            const auto near = _survey.times().find(_frames.offset(), REVERSE);
-            const std::uint64_t entry =
-                near ? _survey.findEntry(*last, *near, _accessPoints) : _frames.offset();
-            _frames.restart({entry, _bounds.bytes.end});
-            _leadIn = {0, *last + 1};
-        }
-        bool hasDecoded = false;
-        StatusEnum status = SUCCESS;
-        while (!isPastEnd() && (status = next()) == SUCCESS) {
-            hasDecoded = true;
-            if (leadsIn() || isPastEnd()) continue;
-            timestamp = _frames.timestamp().value_or(0);
-            if (!isWanted(timestamp)) continue;
-            return isCallersMemory || takeOwnership(image) ? SUCCESS : MEMORY_ERROR;
-        }
-        // The decoder may free what the image refers to.
-        if (hasDecoded && !isCallersMemory) image.releaseReference();
-        return status == SUCCESS ? END_OF_STREAM : status;
+        goOnAfterEnd();
+        return decode(image, timestamp, isWanted);
     }
 
     StatusEnum readAt(Image& image, std::uint64_t& timestamp, std::uint64_t target) {
@@ -147,7 +125,10 @@ public:
         const auto readOn = [&] {
             timestamp = 0;
             _leadIn = {};
-            return read(image, timestamp, [&](std::uint64_t time) { return time >= target; });
+            const auto isWanted = [&](std::uint64_t time) { return time >= target; };
+            const StatusEnum status = read(image, timestamp, isWanted);
+            const bool isHeldBack = status == END_OF_STREAM && !isPastEnd() && _frames.endEarly();
+            return isHeldBack ? decode(image, timestamp, isWanted) : status;
         };
 
         const auto arrives = [&] {
@@ -172,6 +153,38 @@ private:
         std::uint64_t from = 0;
         std::uint64_t before = 0;
     };
+
+    /// Where the file has gone on since its end was reached, the decoder no longer holds what the
+    /// next frames lean on.
+    void goOnAfterEnd() {
+        if (const auto last = _frames.timestamp(); last && _frames.hasEndedEarly()) {
+            const auto near = _survey.times().find(_frames.offset(), REVERSE);
+            const std::uint64_t entry =
+                near ? _survey.findEntry(*last, *near, _accessPoints) : _frames.offset();
+            _frames.restart({entry, _bounds.bytes.end});
+            _leadIn = {0, *last + 1};
+        }
+    }
+
+    template <class Predicate>
+    StatusEnum decode(Image& image, std::uint64_t& timestamp, Predicate isWanted) {
+        const bool isCallersMemory = image.isReferenceAssigned();
+        const auto next = [&] {
+            return isCallersMemory ? _frames.fill(image) : _frames.next(image);
+        };
+        bool hasDecoded = false;
+        StatusEnum status = SUCCESS;
+        while (!isPastEnd() && (status = next()) == SUCCESS) {
+            hasDecoded = true;
+            if (leadsIn() || isPastEnd()) continue;
+            timestamp = _frames.timestamp().value_or(0);
+            if (!isWanted(timestamp)) continue;
+            return isCallersMemory || takeOwnership(image) ? SUCCESS : MEMORY_ERROR;
+        }
+        // The decoder may free what the image refers to.
+        if (hasDecoded && !isCallersMemory) image.releaseReference();
+        return status == SUCCESS ? END_OF_STREAM : status;
+    }
 
     bool takeShortCut(std::uint64_t target) {
         const auto last = _frames.timestamp();

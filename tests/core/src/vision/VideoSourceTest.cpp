@@ -539,6 +539,43 @@ TEST(VideoSource, FollowsAFileToWhichRecordingsAreAppended) {
     EXPECT_TRUE(fresh.readToEnd(UNSUPPORTED_STREAM).empty());
 }
 
+TEST(VideoSource, GivesEachFrameOfAFileThatGrows) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip clip({.video = codec, .width = 64, .height = 48, .frames = 200, .bFrames = 2});
+        Player whole(clip.path());
+        ASSERT_EQ(whole.source.initialize(), SUCCESS);
+        const Frames all = whole.readToEnd();
+
+        const test::Bytes bytes = clip.bytes();
+        const std::size_t step = bytes.size() / 50;  // not one of whole packets
+        const Clip growing(test::Bytes(bytes.begin(), bytes.begin() + 10 * step));
+        Player player(growing.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        // Nothing tells yet that its last pictures are not.
+        const std::uint64_t known = player.readToEnd().back().timestamp;
+        Frames frames;
+        for (std::size_t at = 10 * step; at < bytes.size(); at += step) {
+            std::ofstream(growing.path(), std::ios::binary | std::ios::app)
+                .write(reinterpret_cast<const char*>(&bytes[at]),
+                       std::min(step, bytes.size() - at));
+            std::ranges::copy(player.readToEnd(), std::back_inserter(frames));
+            if (frames.empty() || at / step % 4 != 0) continue;
+            const Frame last = frames.back();
+            ASSERT_EQ(
+                player.source.getImageAtTimestamp(player.image, player.timestamp, last.timestamp),
+                SUCCESS);
+            EXPECT_EQ(player.frame(), last);
+        }
+        const auto first = std::ranges::upper_bound(all, known, {}, &Frame::timestamp);
+        ASSERT_GT(frames.size(), 150u);
+        EXPECT_EQ(frames, Frames(first, first + frames.size())) << codec;
+        ASSERT_EQ(
+            player.source.getImageAtTimestamp(player.image, player.timestamp, all.back().timestamp),
+            SUCCESS);
+        EXPECT_EQ(player.frame(), all.back());
+    }
+}
+
 TEST(VideoSource, FollowsARecordingThatLosesItsOldestSlices) {
     constexpr std::size_t kSlices = 20;
     const Clip clip({.width = 64, .height = 48, .frames = 300});
