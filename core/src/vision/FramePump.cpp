@@ -1,5 +1,6 @@
 #include "core/src/vision/FramePump.h"
 
+#include <cmath>
 #include <utility>
 
 namespace quarnel::vision {
@@ -8,16 +9,18 @@ using enum VideoSource::StatusEnum;
 using std::chrono::steady_clock;
 
 FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-                     codecs::PictureWatch::FindWhole findWhole)
+                     codecs::PictureWatch::FindWhole findWhole, FramePeriod framePeriod)
     : _times(times),
       _decoder(decoder),
       _findWhole(std::move(findWhole)),
+      _framePeriod(std::move(framePeriod)),
       _knownSize(times.fileSize()) {
     restart({});
 }
 
 void FramePump::restart(ByteRange range) {
     _timestamp.reset();
+    _lastTime = {};
     _waiting.reset();
     _decodedFrames = 0;
     _start = range.start;
@@ -75,14 +78,28 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
             if (const StatusEnum status = feed(); status != SUCCESS) return status;
         }
         ++_decodedFrames;
-        std::uint64_t time = 0;
-        const bool hasTime = _decoder.getImageTimestamp(time);
-        if (hasTime) _isDamaged = _pictures->isDamaged(time, _decoder.frameHasErrors());
+        const auto time = findTimestamp();
         // After a long gap, the numbers in H.264 video no longer tell a decoder the order.
-        if (hasTime && _isDamaged && time < _timestamp) continue;
-        _timestamp = hasTime ? std::optional(time) : std::nullopt;
+        if (time && _isDamaged && time < _timestamp) continue;
+        _timestamp = time;
         return SUCCESS;
     }
+}
+
+/// ISO/IEC 13818-1 clause 2.7.4 wants a time only every 0.7 seconds. The other frames follow at the
+/// rate of the video, and are as damaged as the last that had one, unless the decoder knows worse.
+std::optional<std::uint64_t> FramePump::findTimestamp() {
+    const bool hasErrors = _decoder.frameHasErrors();
+    if (std::uint64_t time = 0; _decoder.getImageTimestamp(time)) {
+        _isDamaged = _pictures->isDamaged(time, hasErrors);
+        _lastTime = {time};
+        return time;
+    }
+    _isDamaged |= hasErrors;
+    _lastTime.frames += 1 + _decoder.getFramesSkipped();
+    const double period = _lastTime.time ? _framePeriod() : 0;
+    if (period == 0) return std::nullopt;
+    return *_lastTime.time + std::llround(_lastTime.frames * period);
 }
 
 FramePump::StatusEnum FramePump::feed() {

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 #include "core/src/codecs/pictures/PictureWatch.h"
@@ -19,9 +20,12 @@ class FramePump {
 public:
     using StatusEnum = VideoSource::StatusEnum;
 
+    /// How many ticks a frame is shown, for those that lack a time of their own; 0 if unknown.
+    using FramePeriod = std::function<double()>;
+
     /// Stands at the start of the input. The times and the decoder are borrowed.
     FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-              codecs::PictureWatch::FindWhole findWhole);
+              codecs::PictureWatch::FindWhole findWhole, FramePeriod framePeriod);
 
     /// Forgets all that was read, and goes on with the pictures that begin in `range`. The decoder
     /// keeps its number of frames to skip.
@@ -33,7 +37,7 @@ public:
     /// The same for an image that refers to the caller's memory, which is filled. A frame that does
     /// not fit there waits for the next call.
     StatusEnum fill(Image& image);
-    /// Of the frame that `next` gave last, if it had one and no restart has come since.
+    /// Of the frame that `next` gave last, unless none before it had one since the last restart.
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
     /// Whether a loss of packets shows in that frame.
     bool isDamaged() const { return _isDamaged; }
@@ -57,6 +61,7 @@ private:
     void openAt(std::uint64_t offset);
     StatusEnum decode(Image& image);
     StatusEnum deliver(Image& image);
+    std::optional<std::uint64_t> findTimestamp();
     StatusEnum give(const codecs::mpeg2::PESPacket& packet, std::optional<std::uint64_t> time);
     bool isGrowing();
     StatusEnum feed();
@@ -65,6 +70,7 @@ private:
     VideoTimes& _times;
     codecs::VideoDecoder& _decoder;
     codecs::PictureWatch::FindWhole _findWhole;
+    FramePeriod _framePeriod;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
     bool _isCutShort = false;  ///< Drained before its time.
@@ -78,6 +84,10 @@ private:
     std::uint64_t _knownSize = 0;                                      ///< Of the file.
     std::optional<std::chrono::steady_clock::time_point> _growthTime;  ///< When that last moved.
     std::optional<std::uint64_t> _timestamp;
+    struct {
+        std::optional<std::uint64_t> time;  ///< That a frame had.
+        unsigned int frames = 0;            ///< Since then.
+    } _lastTime;
     struct {
         const codecs::mpeg2::PESPacket* packet = nullptr;
         std::optional<std::uint64_t> time;  ///< Of the picture that begins in it.

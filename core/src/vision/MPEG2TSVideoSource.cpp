@@ -70,8 +70,10 @@ class OpenFile {
 public:
     OpenFile(StreamSurvey survey, codecs::VideoDecoder& decoder, AccessPointCache& accessPoints)
         : _survey(std::move(survey)),
-          _frames(_survey.times(), decoder,
-                  [this](std::uint64_t offset) { return _survey.findWhole(offset); }),
+          _frames(
+              _survey.times(), decoder,
+              [this](std::uint64_t offset) { return _survey.findWhole(offset); },
+              [this] { return _survey.framePeriod(); }),
           _accessPoints(accessPoints),
           _wholeFrom(_survey.wholeFrom(0)) {}
 
@@ -212,9 +214,10 @@ private:
     /// recording's.
     bool leadsIn() {
         const auto time = _frames.timestamp();
-        if (time && *time < _wholeFrom) return true;
-        const bool doesLeadIn = time >= _leadIn.from && time < _leadIn.before;
-        if (time && (!doesLeadIn || *time + 1 == _leadIn.before)) _leadIn = {};
+        if (!time) return _leadIn.before > 0;  // it is shown before the first that has one
+        if (*time < _wholeFrom) return true;
+        const bool doesLeadIn = *time >= _leadIn.from && *time < _leadIn.before;
+        if (!doesLeadIn || *time + 1 == _leadIn.before) _leadIn = {};
         return doesLeadIn;
     }
 
@@ -321,7 +324,7 @@ double MPEG2TSVideoSource::getDurationSeconds() const {
     const OpenFile& file = *_state->file;
     const Bounds& bounds = file.bounds();
     const double end =
-        bounds.endSeconds > 0 ? bounds.endSeconds : file.toSeconds(file.survey().times().last());
+        bounds.endSeconds > 0 ? bounds.endSeconds : file.toSeconds(file.survey().lastTime());
     return std::max(end - bounds.startSeconds, 0.0);
 }
 

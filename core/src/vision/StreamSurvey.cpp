@@ -1,9 +1,11 @@
 #include "core/src/vision/StreamSurvey.h"
 
+#include <cmath>
 #include <list>
 
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/codecs/stream/StartCodes.h"
+#include "core/src/vision/FrameWalk.h"
 #include "core/src/vision/RecoveryPoint.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
@@ -107,7 +109,56 @@ bool StreamSurvey::examineVideo() {
     if (frameRate > 0) {
         _ticksPerFrame = codecs::truncate<unsigned int>(kTicksPerSecond / frameRate + kSlack);
     }
+    _lastTime = findLastTime();
     return true;
+}
+
+double StreamSurvey::framePeriod() {
+    if (!_framePeriod) _framePeriod = measureFramePeriod();
+    return *_framePeriod;
+}
+
+/// What the headers state need not hold, as in film on television, and H.264 need not state any.
+double StreamSurvey::measureFramePeriod() const {
+    constexpr int kFrames = 256;
+    FrameWalk walk(*_times, openVideo(), _video.pid, 0);
+    std::optional<std::uint64_t> first;
+    std::uint64_t ticks = 0;
+    int frames = 0;
+    int passed = 0;
+    for (int i = 0; i < kFrames; ++i) {
+        const auto frame = walk.next();
+        if (!frame) break;
+        passed += first.has_value();
+        if (!frame->decoded) continue;
+        if (!first) first = frame->decoded;
+        if (*frame->decoded <= *first) continue;
+        ticks = *frame->decoded - *first;
+        frames = passed;
+    }
+    return frames > 0 ? static_cast<double>(ticks) / frames : _ticksPerFrame;
+}
+
+std::uint64_t StreamSurvey::findLastTime() {
+    constexpr std::uint64_t kLongestGroup = 16 << 20;
+    const auto first = _times->find(0, FORWARD);
+    const auto last = _times->find(codecs::kEndOfFile, REVERSE);
+    std::uint64_t offset = 0;
+    if (!first || !last || !_indexer->getPreviousAccessPoint(offset, last->offset + 1) ||
+        last->offset - offset > kLongestGroup) {
+        return _times->last();
+    }
+    FrameWalk walk(*_times, openVideo(), _video.pid, offset);
+    int untimed = 0;
+    bool areAllTimed = true;
+    while (const auto frame = walk.next()) {
+        areAllTimed &= frame->decoded.has_value();
+        untimed = frame->decoded ? 0 : untimed + 1;
+    }
+    if (areAllTimed) return _times->last();
+    // Frames are shown after the last is decoded by as much as the first is after itself.
+    const std::uint64_t ticks = std::llround(untimed * framePeriod());
+    return std::max(_times->last(), last->decoded + ticks + first->time - first->decoded);
 }
 
 std::optional<std::uint64_t> StreamSurvey::findEntry(std::uint64_t target, ByteRange range,
@@ -131,7 +182,10 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
         auto time = rightFrom(later);
         codecs::PacketReader packets = _times->packets(offset, FORWARD);
         const PESPacket* const packet = packets.next();
-        if (time && packet && beginsBeforeAccessPoint(*packet->getPayload(), _times->codec())) {
+        // That of a packet without a time is not known before others have been shown.
+        const bool isTimed = accessPoint->offset == offset;
+        if (time && packet &&
+            (!isTimed || beginsBeforeAccessPoint(*packet->getPayload(), _times->codec()))) {
             *time += _times->reorderingReach();
         }
         if (time && *time <= target) {

@@ -41,6 +41,10 @@ public:
     VideoTimes& times() { return *_times; }
     /// 0 when the stream does not tell.
     unsigned int ticksPerFrame() const { return _ticksPerFrame; }
+    /// How many ticks the frames at the start of the file are apart; 0 when nothing tells.
+    double framePeriod();
+    /// When the last frame is shown, which need not have a time of its own.
+    std::uint64_t lastTime() const { return _lastTime; }
 
     /// An offset from which decoding reaches the frame at `target` among those in `range`, or else
     /// the one that is shown soonest after it; nothing when there is none. What the search finds
@@ -58,6 +62,8 @@ public:
 
 private:
     std::shared_ptr<codecs::ByteSource> openVideo() const;
+    double measureFramePeriod() const;
+    std::uint64_t findLastTime();
     std::optional<std::uint64_t> rightFrom(VideoTimes::Packet accessPoint) const;
 
     std::string _fileName;
@@ -67,6 +73,8 @@ private:
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
     VideoStream _video;
     unsigned int _ticksPerFrame = 0;
+    std::optional<double> _framePeriod;  ///< Once it is needed.
+    std::uint64_t _lastTime = 0;
 };
 
 }  // namespace quarnel::vision

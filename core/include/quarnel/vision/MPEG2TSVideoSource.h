@@ -18,7 +18,8 @@ namespace quarnel::vision {
 /// `UNSUPPORTED_STREAM`. For one thread at a time.
 ///
 /// Timestamps are the stream's own, at 90 kHz, but go on counting where its 33-bit clock wraps or,
-/// as in joined recordings, jumps. Seconds count from the first of them. The colour space of
+/// as in joined recordings, jumps. Frames without one follow the last that has one at the rate of
+/// the first frames. Seconds count from the first timestamp. The colour space of
 /// `image` chooses the output as the decoder describes, and the image owns its pixels afterwards.
 /// One that wraps memory is filled there and goes on wrapping it: if the frame has another format
 /// or size, that is an `INVALID_ARGUMENT`, and the frame waits for the next call.

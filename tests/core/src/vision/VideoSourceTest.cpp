@@ -403,22 +403,29 @@ TEST(VideoSource, BeginsWithAWholeFrameInAFileCutAmidstOpenGroups) {
     EXPECT_EQ(player.frame(), *first);
 }
 
-TEST(VideoSource, SeeksWherePacketsHoldSeveralPictures) {
+TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
         const Clip apart({.video = codec,
                           .width = 64,
                           .height = 48,
                           .frames = 200,
                           .keyInterval = 40,
+                          .bFrames = 2,
                           .options = "-sc_threshold 1000000000"});
         test::Bytes stream = apart.bytes();
         joinPictures(stream);
         const Clip clip(stream);
+        Player whole(apart.path());
+        ASSERT_EQ(whole.source.initialize(), SUCCESS);
+        const Frames all = whole.readToEnd();
         Player player(clip.path());
         ASSERT_EQ(player.source.initialize(), SUCCESS);
-        const Frames all = player.readToEnd();
-        ASSERT_EQ(all.size(), 200u);
-        for (std::size_t i = 198; i > 0; i -= 3) {
+        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 199 / 25.0);
+        EXPECT_EQ(player.readToEnd(), all);
+        ASSERT_EQ(player.source.setBounds(2.0, 5.0), SUCCESS);
+        EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 50, all.begin() + 126)) << codec;
+        ASSERT_EQ(player.source.setBounds(0.0, 0.0), SUCCESS);
+        for (std::size_t i = 199; i > 10; i -= 4) {
             ASSERT_EQ(
                 player.source.getImageAtTimestamp(player.image, player.timestamp, all[i].timestamp),
                 SUCCESS);
