@@ -107,7 +107,8 @@ bool StreamSurvey::examineVideo() {
     // Keeps a whole quotient, such as 3003, from being truncated after a rounding error.
     constexpr double kSlack = 1e-6;
     if (frameRate > 0) {
-        _ticksPerFrame = codecs::truncate<unsigned int>(kTicksPerSecond / frameRate + kSlack);
+        _statedPeriod = kTicksPerSecond / frameRate;
+        _ticksPerFrame = codecs::truncate<unsigned int>(_statedPeriod + kSlack);
     }
     _lastTime = findLastTime();
     return true;
@@ -136,7 +137,10 @@ double StreamSurvey::measureFramePeriod() const {
         ticks = *frame->decoded - *first;
         frames = passed;
     }
-    return frames > 0 ? static_cast<double>(ticks) / frames : _ticksPerFrame;
+    // Where times of decoding are missing, the order of the frames blurs what is measured.
+    constexpr double kBlur = 0.05;
+    const double period = frames > 0 ? static_cast<double>(ticks) / frames : _statedPeriod;
+    return std::abs(period - _statedPeriod) < kBlur * period ? _statedPeriod : period;
 }
 
 std::uint64_t StreamSurvey::findLastTime() {

@@ -73,6 +73,7 @@ private:
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
     VideoStream _video;
     unsigned int _ticksPerFrame = 0;
+    double _statedPeriod = 0;            ///< The same, not truncated.
     std::optional<double> _framePeriod;  ///< Once it is needed.
     std::uint64_t _lastTime = 0;
 };

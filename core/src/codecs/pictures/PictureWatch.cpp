@@ -64,7 +64,11 @@ void PictureWatch::follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
     _lacksReference = _followsGap = false;
     _hasLost |= isAfterLoss;
     if (isAfterLoss && _last && !_last->isWhole) noteDamage(_last->time);
-    if (!time) return;
+    const bool beginsPacket = std::exchange(_lastOffset, offset) != offset;
+    if (!time) {
+        if (beginsPacket) addUntimed(readHeader(*packet.getPayload()));
+        return;
+    }
     add({readHeader(*packet.getPayload()), *time,
          packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp()
                                        : packet.getPresentationTimestamp(),
@@ -84,6 +88,12 @@ bool PictureWatch::isOutOfPlace(const Picture& picture) const {
     const int ahead = isReference ? *place - *_referencePlace : *_referencePlace - *place;
     const int distance = (ahead + kPlaces) % kPlaces;
     return distance == 0 || distance > kFurthest;
+}
+
+/// Of a picture without a time, only the place among the others counts.
+void PictureWatch::addUntimed(const Header& header) {
+    _hasBegun |= header.beginsGroup;
+    if (header.isReference && header.place) _referencePlace = header.place;
 }
 
 void PictureWatch::add(const Picture& picture) {

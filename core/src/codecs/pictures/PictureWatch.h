@@ -68,6 +68,7 @@ private:
 
     Header readHeader(const Buffer& payload);
     Header readH264Header(ByteSpan bytes);
+    void addUntimed(const Header& header);
     void add(const Picture& picture);
     bool isOutOfPlace(const Picture& picture) const;
     void awaitWhole(std::uint64_t offset);
@@ -78,6 +79,7 @@ private:
     FindWhole _findWhole;
     h264::SliceReader _slices;
     bool _hasBegun = false;
+    std::optional<std::uint64_t> _lastOffset;
     std::optional<Picture> _last;
     std::deque<Picture> _recent;  ///< Those that may be yet to be shown, and a few more.
     std::optional<std::uint64_t> _lastReference;  ///< When it is shown.
