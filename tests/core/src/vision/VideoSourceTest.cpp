@@ -268,6 +268,19 @@ void joinPictures(test::Bytes& stream) {
     }
 }
 
+/// Takes the times out of the PES headers of all but every fifth picture.
+void dropTimes(test::Bytes& stream) {
+    int count = 0;
+    for (std::size_t at = 0; at < stream.size(); at += 188) {
+        std::uint8_t* const packet = &stream[at];
+        const bool beginsPicture = (packet[1] & 0x5F) == 0x41 && packet[2] == 0;  // of PID 256
+        if (!beginsPicture || count++ % 5 == 0) continue;
+        std::uint8_t* const header = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4);
+        header[7] &= 0x3F;
+        std::fill_n(header + 9, header[8], 0xFF);
+    }
+}
+
 TEST(VideoSource, SeeksInSlowVideo) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
         const Clip clip({.video = codec,
@@ -412,24 +425,31 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
                           .keyInterval = 40,
                           .bFrames = 2,
                           .options = "-sc_threshold 1000000000"});
-        test::Bytes stream = apart.bytes();
-        joinPictures(stream);
-        const Clip clip(stream);
         Player whole(apart.path());
         ASSERT_EQ(whole.source.initialize(), SUCCESS);
         const Frames all = whole.readToEnd();
-        Player player(clip.path());
-        ASSERT_EQ(player.source.initialize(), SUCCESS);
-        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 199 / 25.0);
-        EXPECT_EQ(player.readToEnd(), all);
-        ASSERT_EQ(player.source.setBounds(2.0, 5.0), SUCCESS);
-        EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 50, all.begin() + 126)) << codec;
-        ASSERT_EQ(player.source.setBounds(0.0, 0.0), SUCCESS);
-        for (std::size_t i = 199; i > 10; i -= 4) {
-            ASSERT_EQ(
-                player.source.getImageAtTimestamp(player.image, player.timestamp, all[i].timestamp),
-                SUCCESS);
-            EXPECT_EQ(player.frame(), all[i]) << codec << " " << i;
+        for (const auto takeTimes : {joinPictures, dropTimes}) {
+            SCOPED_TRACE(testing::Message() << codec << (takeTimes == dropTimes));
+            test::Bytes stream = apart.bytes();
+            takeTimes(stream);
+            const Clip clip(stream);
+            Player player(clip.path());
+            ASSERT_EQ(player.source.initialize(), SUCCESS);
+            EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 199 / 25.0);
+            for (const Frame& frame : all) {
+                ASSERT_EQ(player.source.getNextImage(player.image, player.timestamp, 0), SUCCESS);
+                EXPECT_EQ(player.frame(), frame);
+                EXPECT_FALSE(player.source.frameHasErrors()) << frame.timestamp;
+            }
+            ASSERT_EQ(player.source.setBounds(2.0, 5.0), SUCCESS);
+            EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 50, all.begin() + 126));
+            ASSERT_EQ(player.source.setBounds(0.0, 0.0), SUCCESS);
+            for (std::size_t i = 199; i > 10; i -= 8) {
+                ASSERT_EQ(player.source.getImageAtTimestamp(player.image, player.timestamp,
+                                                            all[i].timestamp),
+                          SUCCESS);
+                EXPECT_EQ(player.frame(), all[i]);
+            }
         }
     }
 }
