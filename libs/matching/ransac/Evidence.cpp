@@ -93,11 +93,14 @@ Evidence::Evidence(Matches matches, const SquaredError& error, Bounds bounds) : 
 
 // Matches may agree far more closely than the threshold asks.
 bool Evidence::isBeyondChance(int sampleSize, double tries, double risk) const {
+    const auto placesOf = [&](double matches) {
+        return static_cast<int>(matches / _bounds.repetition) - sampleSize;
+    };
     for (const double part : {1.0, 0.5, 0.25, 0.125, 0.0625}) {
         const double squared = part * _bounds.threshold;
         const auto hits = std::ranges::lower_bound(_errors, squared) - _errors.begin();
-        if (IsBeyondChance(hits - sampleSize, std::ssize(_errors) - sampleSize,
-                           chanceWithin(squared), tries, risk)) {
+        if (IsBeyondChance(placesOf(hits), placesOf(_errors.size()), chanceWithin(squared), tries,
+                           risk)) {
             return true;
         }
     }

@@ -22,9 +22,10 @@ public:
     using SquaredError = std::function<double(const MatchedPoints&)>;
 
     struct Bounds {
-        double sigma;      ///< The standard deviation of the positions.
-        double threshold;  ///< An inlier's squared error is below it.
-        int dimensions;    ///< 1 when errors are distances from a line, and 2 from a point.
+        double sigma;       ///< The standard deviation of the positions.
+        double threshold;   ///< An inlier's squared error is below it.
+        int dimensions;     ///< 1 when errors are distances from a line, and 2 from a point.
+        double repetition;  ///< How many matches there are for each place.
     };
 
     Evidence(std::span<const MatchedPoints> matches, const SquaredError& error, Bounds bounds);

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "libs/checks/Check.h"
+#include "libs/multiview/estimation/Chance.h"
+#include "libs/multiview/estimation/SpreadSampler.h"
 
 namespace Tessel {
 
@@ -28,17 +31,46 @@ bool RANSACBase::run() {
     _threshold = inlierThreshold(_sigma);
     _permutation.resize(_pairs.size());
     std::iota(_permutation.begin(), _permutation.end(), 0);
-    Points a(_sampleSize), b(_sampleSize);
-    for (_iterationLimit = _maxIterations; _iteration < _iterationLimit; ++_iteration) {
-        drawSample(_pairs.size(), a, b);
-        const double score = _bestScore;
-        fitSample(a, b);
-        if (_bestScore < score) refitBest();
+    search([this](Sample& sample) { drawSample(_pairs.size(), sample); });
+    searchApart();
+    if (_inliers.empty()) return false;
+    return isCredible(
+        Evidence(_pairs, _bestError, {_sigma, _threshold, errorDimensions(), repetition()}));
+}
+
+void RANSACBase::search(const std::function<void(Sample&)>& draw) {
+    Sample sample;
+    const int before = _iteration;
+    for (_iterationLimit = _maxIterations; _iteration - before < _iterationLimit; ++_iteration) {
+        draw(sample);
+        if (tryFit(sample)) refitBest();
         updateIterationLimit();
     }
-    if (_inliers.empty()) return false;
-    improveBest(a, b);
-    return isCredible(Evidence(_pairs, _bestError, {_sigma, _threshold, errorDimensions()}));
+    improveBest();
+}
+
+// Noisy samples would seldom beat a fit to the bulk, so they have a search of their own.
+void RANSACBase::searchApart() {
+    Points places;
+    for (const Pair& pair : _pairs) places.push_back(pair.a);
+    SpreadSampler apart(places, _sampleSize);
+    if (numInliers() == std::ssize(_pairs) || !apart.isNeeded()) return;
+
+    const double bulkScore = std::exchange(_bestScore, std::numeric_limits<double>::max());
+    const Sample bulk = std::exchange(_bestSample, {});
+    _inliers.clear();
+    std::vector<int> matches;
+    search([&](Sample& sample) {
+        apart.draw(matches);
+        sample = {};
+        for (const int match : matches) {
+            sample.a.push_back(_pairs[match].a);
+            sample.b.push_back(_pairs[match].b);
+        }
+    });
+    if (_bestScore < bulkScore || bulk.a.empty()) return;
+    _bestScore = std::numeric_limits<double>::max();
+    tryFit(bulk);
 }
 
 bool RANSACBase::isBeyondChance(const Evidence& evidence, double risk) const {
@@ -48,7 +80,19 @@ bool RANSACBase::isBeyondChance(const Evidence& evidence, double risk) const {
 }
 
 bool RANSACBase::areMostInliers() const {
-    return 3 * (numInliers() - _sampleSize) >= 2 * (std::ssize(_pairs) - _sampleSize);
+    const double repeated = repetition() * _sampleSize;
+    return 3 * (numInliers() - repeated) >= 2 * (std::ssize(_pairs) - repeated);
+}
+
+double RANSACBase::repetition() const {
+    Points a, b;
+    for (const Pair& pair : inlierPairs()) {
+        a.push_back(pair.a);
+        b.push_back(pair.b);
+    }
+    const double reach = std::sqrt(_threshold);
+    const int places = std::min(CountPlaces(a, reach), CountPlaces(b, reach));
+    return static_cast<double>(numInliers()) / std::max(places, 1);
 }
 
 void RANSACBase::getInlierMask(std::vector<bool>& mask) const {
@@ -80,29 +124,37 @@ bool RANSACBase::gatherPairs() {
 }
 
 // A partial Fisher-Yates shuffle, which goes on from the previous arrangement.
-void RANSACBase::drawSample(std::size_t pool, Points& a, Points& b) {
-    for (std::size_t i = 0; i < a.size(); ++i) {
+void RANSACBase::drawSample(std::size_t pool, Sample& sample) {
+    sample = {};
+    for (int i = 0; i < _sampleSize; ++i) {
         const std::size_t chosen = i + (_random() - 1) % (pool - i);
         std::swap(_permutation[i], _permutation[chosen]);
-        a[i] = _pairs[_permutation[i]].a;
-        b[i] = _pairs[_permutation[i]].b;
+        sample.a.push_back(_pairs[_permutation[i]].a);
+        sample.b.push_back(_pairs[_permutation[i]].b);
     }
+}
+
+bool RANSACBase::tryFit(const Sample& sample) {
+    const double score = _bestScore;
+    fitSample(sample.a, sample.b);
+    if (!(_bestScore < score)) return false;
+    _bestSample = sample;
+    return true;
 }
 
 // Among many mismatches, the best sample may hold one that all but fits. Its inliers are mostly
 // matches, and samples of those come closer to the truth.
-void RANSACBase::improveBest(Points& a, Points& b) {
+void RANSACBase::improveBest() {
     const int searched = _numHypotheses;
+    Sample sample;
     std::vector<bool> isInlier;
     for (int i = 0; i < kImprovements; ++i) {
         if (numInliers() <= _sampleSize || hasMajority()) break;
         getInlierMask(isInlier);
         std::partition(_permutation.begin(), _permutation.end(),
                        [&](int match) { return isInlier[match]; });
-        drawSample(numInliers(), a, b);
-        const double score = _bestScore;
-        fitSample(a, b);
-        if (_bestScore < score) refitBest();
+        drawSample(numInliers(), sample);
+        if (tryFit(sample)) refitBest();
     }
     _numHypotheses = searched;
 }
@@ -134,14 +186,14 @@ void RANSACBase::refitFrom(double reach) {
 }
 
 bool RANSACBase::refitWithin(double bound) {
-    Points a, b;
+    Sample near;
     for (const Pair& pair : _pairs) {
         if (!(_fitted(pair) < bound)) continue;
-        a.push_back(pair.a);
-        b.push_back(pair.b);
+        near.a.push_back(pair.a);
+        near.b.push_back(pair.b);
     }
-    if (std::ssize(a) <= _sampleSize) return false;
-    fitSample(a, b);
+    if (std::ssize(near.a) <= _sampleSize) return false;
+    tryFit(near);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <random>
 #include <span>
@@ -28,7 +29,8 @@ public:
     void setMaxIterations(int iterations) { _maxIterations = iterations; }
     /// The standard deviation of the positions, in pixels.
     void setSigma(double sigma) { _sigma = sigma; }
-    /// Runs this many times the iterations that find an all-inlier sample 999 times in 1000.
+    /// Runs this many times the iterations that find an all-inlier sample 999 times in 1000. Where
+    /// most matches lie in few parts of the picture, there are as many more that lie apart.
     void setIterationFactor(double factor) { _iterationFactor = factor; }
 
     /// False when the best relation has no more inliers than mismatches give one by chance, when
@@ -62,6 +64,8 @@ protected:
     bool isBeyondChance(const Evidence& evidence, double risk = 0.001) const;
     /// Whether two in three of the matches beyond one sample agree with it.
     bool areMostInliers() const;
+    /// How many inliers there are, on average, for each place where some lie.
+    double repetition() const;
     std::vector<Pair> inlierPairs() const;
     /// Checks the model's own settings.
     virtual bool initialize() { return true; }
@@ -77,10 +81,18 @@ protected:
     bool keepBest(const Error& error);
 
 private:
+    struct Sample {
+        Points a, b;
+    };
+
     bool gatherPairs();
+    void search(const std::function<void(Sample&)>& draw);
+    void searchApart();
     /// From the first `pool` matches of `_permutation`.
-    void drawSample(std::size_t pool, Points& a, Points& b);
-    void improveBest(Points& a, Points& b);
+    void drawSample(std::size_t pool, Sample& sample);
+    /// True when that gives a new best relation.
+    bool tryFit(const Sample& sample);
+    void improveBest();
     void refitBest();
     /// Fits to what the best relation misses by up to `reach` thresholds, and then to ever less.
     void refitFrom(double reach);
@@ -105,6 +117,7 @@ private:
     double _threshold = 0;
     double _bestScore = std::numeric_limits<double>::max();
     std::vector<int> _inliers;
+    Sample _bestSample;  ///< What the best relation was fitted to.
     Evidence::SquaredError _bestError;
     bool _isRefitting = false;
     Evidence::SquaredError _fitted;  ///< That of the last relation while refitting.

@@ -3,6 +3,34 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <iterator>
+#include <set>
+#include <utility>
+
+int CountPlaces(tmv_points_2d points, double reach) {
+    const double apart = 2 * reach;
+    std::vector<tnl_vector_2> ordered;
+    std::ranges::copy_if(points, std::back_inserter(ordered), &tnl_vector_2::allFinite);
+    std::ranges::sort(ordered, {}, [](const tnl_vector_2& point) { return point.x(); });
+    // The places so far, and by y those that the next points may still repeat.
+    std::vector<tnl_vector_2> places;
+    std::set<std::pair<double, double>> near;
+    std::size_t passed = 0;
+    for (const tnl_vector_2& point : ordered) {
+        for (; passed < places.size() && places[passed].x() < point.x() - apart; ++passed) {
+            near.erase({places[passed].y(), places[passed].x()});
+        }
+        const auto first = near.lower_bound({point.y() - apart, -HUGE_VAL});
+        const auto last = near.upper_bound({point.y() + apart, HUGE_VAL});
+        const bool repeats = std::any_of(first, last, [&](const auto& place) {
+            return std::hypot(place.first - point.y(), place.second - point.x()) <= apart;
+        });
+        if (repeats) continue;
+        places.push_back(point);
+        near.emplace(point.y(), point.x());
+    }
+    return static_cast<int>(places.size());
+}
 
 bool IsBeyondChance(int hits, int places, double chance, double tries, double risk) {
     if (hits <= places * chance) return false;

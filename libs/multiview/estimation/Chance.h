@@ -3,6 +3,12 @@
 #include <functional>
 #include <vector>
 
+#include "libs/multiview/tmv_homogeneous.h"
+
+/// In how many places the points lie, which may each err by `reach`. Those that repeat another, as
+/// where a corner was found at several scales, are no evidence of their own.
+int CountPlaces(tmv_points_2d points, double reach);
+
 /// Whether as many as `hits` of `places` would agree by chance less than once in 1 / `risk`
 /// searches, each through `tries` hypotheses, when `chance` is that of one.
 bool IsBeyondChance(int hits, int places, double chance, double tries, double risk = 0.001);

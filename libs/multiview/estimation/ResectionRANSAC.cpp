@@ -11,6 +11,7 @@
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/multiview/solvers/CameraPose3ptAlgo.h"
 #include "libs/multiview/solvers/ResectioningUtils.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace {
 
@@ -180,10 +181,26 @@ tmv_camera ResectionRANSAC::cameraThrough(std::span<const int> chosen) const {
 
 // Any sample has its camera, and chance adds some points, the more the longer the lists.
 bool ResectionRANSAC::isBeyondChance() const {
-    if (m_best.count <= sampleSize()) return false;
+    const double repeated = repetition();
+    const int places = static_cast<int>(size() / repeated) - sampleSize();
+    const int hits = static_cast<int>(m_best.count / repeated) - sampleSize();
+    if (hits <= 0) return false;
     const auto error = [this](int i, int j) { return squaredError(m_best.camera, i, j); };
-    return IsBeyondChance(m_best.count - sampleSize(), size() - sampleSize(),
-                          ChanceOfMismatch(size(), error, kThreshold, HUGE_VAL), m_candidates);
+    return IsBeyondChance(hits, places, ChanceOfMismatch(size(), error, kThreshold, HUGE_VAL),
+                          m_candidates);
+}
+
+double ResectionRANSAC::repetition() const {
+    std::vector<tnl_vector_2> inliers;
+    std::vector<double> sigmas;
+    for (int i = 0; i < size(); ++i) {
+        if (m_best.count == 0 || !m_best.isInlier[i]) continue;
+        inliers.push_back(m_problem.x[i]);
+        sigmas.push_back(m_problem.sigma[i]);
+    }
+    if (inliers.empty()) return 1;
+    const double reach = std::sqrt(kThreshold) * tnl_median(sigmas);
+    return static_cast<double>(inliers.size()) / std::max(CountPlaces(inliers, reach), 1);
 }
 
 /// In units of the point's variance.

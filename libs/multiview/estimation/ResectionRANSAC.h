@@ -79,6 +79,8 @@ private:
     /// By how much image point `i` misses the projection of world point `j`.
     double squaredError(const tmv_camera& P, int i, int j) const;
     bool isBeyondChance() const;
+    /// How many inliers there are, on average, for each place in the image where some lie.
+    double repetition() const;
     int iterationLimit() const;
 
     Problem m_problem;

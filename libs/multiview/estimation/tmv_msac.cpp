@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "libs/multiview/estimation/Chance.h"
+#include "libs/multiview/estimation/SpreadSampler.h"
 #include "libs/multiview/estimation/tmv_msac_sampler.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 #include "libs/multiview/tmv_sampson_metrics.h"
@@ -35,32 +36,40 @@ int tmv_msac_required_iterations(double w, int s, double p) {
 template <class Model>
 void tmv_msac<Model>::run() {
     _best = {};
-    _model = Model::Identity();
-    _inlier_fraction = 0;
     _iterations = 0;
     const int n = data_size(), s = sample_size();
     if (n < s) return;
 
     tmv_msac_sampler2(n, n, kSeed).draw(_order);
-    tmv_msac_sampler2 sampler(n, s, kSeed);
+    tmv_msac_sampler2 among_all(n, s, kSeed);
+    double tries = search([&](std::vector<int>& sample) { among_all.draw(sample); });
+    SpreadSampler apart(places(), s);
+    if (_best.count < n && apart.isNeeded()) {
+        // Noisy samples would seldom beat a fit to the bulk, so they have a search of their own.
+        evaluation bulk = std::exchange(_best, {});
+        tries += search([&](std::vector<int>& sample) { apart.draw(sample); });
+        if (!(_best.score < bulk.score)) std::swap(_best, bulk);
+    }
+    if (_best.count > 0 && !is_credible(_best, _best.model, std::max(tries, 1.0))) _best = {};
+    _best.mask.resize(n);
+}
+
+/// Returns how many different samples were fitted.
+template <class Model>
+double tmv_msac<Model>::search(const sampler& draw) {
+    const int n = data_size(), s = sample_size(), before = _iterations;
     std::vector<int> sample;
     int limit = kMostIterations, draws = 0;
-    for (; draws < limit && _iterations < _max_iterations; ++draws) {
-        sampler.draw(sample);
+    for (; draws < limit && _iterations - before < _max_iterations; ++draws) {
+        draw(sample);
         if (try_sample(sample)) {
-            limit = tmv_msac_required_iterations(_inlier_fraction, s, _confidence);
+            limit = tmv_msac_required_iterations(inlier_fraction(), s, _confidence);
         }
     }
     if (_refine_inliers) widen_best();
     improve_best();
     // Short lists have few samples, which come again and again.
-    const double tries = _iterations * std::min(1.0, count_samples(n, s) / draws);
-    if (_best.count > 0 && !is_credible(_best, _model, std::max(tries, 1.0))) {
-        _best = {};
-        _model = Model::Identity();
-        _inlier_fraction = 0;
-    }
-    _best.mask.resize(n);
+    return (_iterations - before) * std::min(1.0, count_samples(n, s) / draws);
 }
 
 /// True when it gives a new best model.
@@ -121,7 +130,7 @@ void tmv_msac<Model>::widen_best() {
 /// True when it gives a new best model.
 template <class Model>
 bool tmv_msac<Model>::refit_best(const std::vector<bool>& mask) {
-    Model refined = _model;
+    Model refined = _best.model;
     refine(mask, refined);
     return accept_if_better(refined);
 }
@@ -131,7 +140,7 @@ template <class Model>
 std::vector<bool> tmv_msac<Model>::find_near() {
     const double threshold = std::exchange(_threshold, 9 * _threshold);
     const double score_to_beat = std::exchange(_best.score, kNoScore);
-    score(_model, _trial);
+    score(_best.model, _trial);
     _threshold = threshold;
     _best.score = score_to_beat;
     return _trial.mask;
@@ -142,20 +151,19 @@ bool tmv_msac<Model>::accept_if_better(const Model& candidate) {
     score(candidate, _trial);
     if (_trial.evaluated < data_size() || !(_trial.score < _best.score)) return false;
     if (is_vacuous(_trial, candidate)) return false;
+    _trial.model = candidate;
     std::swap(_best, _trial);
-    _model = candidate;
-    _inlier_fraction = static_cast<double>(_best.count) / data_size();
     return true;
 }
 
 template <class Model>
 bool tmv_msac<Model>::should_abandon(double sum, int count, int i, int n) const {
     if (sum >= _best.score) return true;
-    if (!_bail_out || i % 10 != 0 || i < 30 || _inlier_fraction <= 0.2) return false;
+    if (!_bail_out || i % 10 != 0 || i < 30 || inlier_fraction() <= 0.2) return false;
 
     // Capel's test: the best model's count so far would be hypergeometric.
     constexpr double kDeviations = 2.37;
-    const double w = std::min(_inlier_fraction, 0.95);
+    const double w = std::min(inlier_fraction(), 0.95);
     const double deviation = std::sqrt(i * w * (1 - w) * (n - i) / (n - 1));
     return count < static_cast<int>(i * w - kDeviations * deviation);
 }
@@ -234,12 +242,25 @@ bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3
 bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x3& model,
                                      double tries) {
     constexpr double kRisk = 0.1;
-    const int surplus = best.count - _sample_size, others = data_size() - _sample_size;
-    if (others == 0) return true;
+    const int surplus = count_places(best.mask) - _sample_size;
+    const int others = count_places(std::vector<bool>(data_size(), true)) - _sample_size;
+    if (others <= 0) return true;
     const bool are_most = 2 * surplus >= others, hold = is_determined(best.mask, model);
     if (are_most && hold) return true;
     return (are_most || hold) &&
            IsBeyondChance(surplus, others, chance_of_inlier(model), tries, kRisk);
+}
+
+/// Those where the chosen correspondences lie apart in both views.
+int tmv_msac_transform::count_places(const std::vector<bool>& mask) const {
+    std::vector<tnl_vector_2> places1, places2;
+    for (int i = 0; i < data_size(); ++i) {
+        if (!mask[i]) continue;
+        places1.push_back(_euclidean1[i]);
+        places2.push_back(_euclidean2[i]);
+    }
+    const double reach = std::sqrt(threshold());
+    return std::min(CountPlaces(places1, reach), CountPlaces(places2, reach));
 }
 
 bool tmv_msac_transform::is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <limits>
 #include <vector>
 
@@ -27,21 +28,25 @@ public:
     /// Gives up on a candidate that has clearly too few inliers so far.
     void set_bail_out(bool bail_out) { _bail_out = bail_out; }
 
-    /// Fits at most 3000 samples. None of `inliers` is set when no model is found, as when no more
+    /// Fits at most 3000 samples, and where most of the data lie in few parts of the picture, as
+    /// many again that lie apart. None of `inliers` is set when no model is found, as when no more
     /// correspondences agree on any than mismatches do by chance.
     void run();
 
     /// The identity when none was found.
-    const Model& model() const { return _model; }
+    const Model& model() const { return _best.model; }
     const std::vector<bool>& inliers() const { return _best.mask; }
     int inlier_count() const { return _best.count; }
-    double inlier_fraction() const { return _inlier_fraction; }
+    double inlier_fraction() const {
+        return _best.count > 0 ? static_cast<double>(_best.count) / _best.mask.size() : 0;
+    }
     double best_score() const { return _best.score; }
     /// The samples that were fitted.
     int iterations() const { return _iterations; }
 
 protected:
     struct evaluation {
+        Model model = Model::Identity();
         std::vector<bool> mask;
         int count = 0;
         int evaluated = 0;
@@ -50,6 +55,8 @@ protected:
 
     virtual int sample_size() const = 0;
     virtual int data_size() const = 0;
+    /// Where each of the data lies in the picture.
+    virtual tmv_points_2d places() const = 0;
     /// Replaces `models` by the candidates through the sample, if it can be right.
     virtual void fit(const std::vector<int>& sample, std::vector<Model>& models) = 0;
     virtual void score(const Model& candidate, evaluation& result) const = 0;
@@ -69,6 +76,9 @@ protected:
     const std::vector<int>& order() const { return _order; }
 
 private:
+    using sampler = std::function<void(std::vector<int>& sample)>;
+
+    double search(const sampler& draw);
     bool try_sample(const std::vector<int>& sample);
     void refine_best();
     void widen_best();
@@ -84,13 +94,11 @@ private:
     bool _bail_out = false;
     int _max_iterations = 3000;
 
-    Model _model = Model::Identity();
     /// That of scoring. It is random, since outliers often lie together in the data.
     std::vector<int> _order;
     evaluation _best;
     evaluation _trial;
     std::vector<Model> _candidates;
-    double _inlier_fraction = 0;
     int _iterations = 0;
 };
 
@@ -131,6 +139,7 @@ protected:
 
     int sample_size() const override { return _sample_size; }
     int data_size() const override { return static_cast<int>(_points1.size()); }
+    tmv_points_2d places() const override { return _euclidean1; }
     void fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) override;
     void score(const tnl_matrix_3x3& candidate, evaluation& result) const override;
     void refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) override;
@@ -139,6 +148,7 @@ protected:
 
 private:
     bool is_possible(const std::vector<int>& sample) const;
+    int count_places(const std::vector<bool>& mask) const;
     bool is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model);
     double chance_of_inlier(const tnl_matrix_3x3& model) const;
     void choose(int index);

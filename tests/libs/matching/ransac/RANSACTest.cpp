@@ -243,6 +243,30 @@ TEST(RANSACHomography, GrowsFromAPartOfThePicture) {
     EXPECT_GE(found, 34);
 }
 
+TEST(RANSACHomography, FitsTheWholePictureWhereMostMatchesLieTogether) {
+    Scene scene;
+    for (int i = 0; i < 200; ++i) {
+        const tnl_vector_2 a = i % 10 == 0 ? scene.anywhere() : 0.03 * scene.anywhere();
+        const tnl_vector_2 noise(scene.uniform(-0.7, 0.7), scene.uniform(-0.7, 0.7));
+        scene.add(a, i % 3 == 1 ? scene.anywhere() : tmv_transfer(kTruth, a) + noise);
+    }
+    RANSACHomography ransac;
+    ransac.setSigma(0.5);
+    EXPECT_GT(inliersOf(ransac, scene).size(), 120);
+    EXPECT_LT(worstCornerError(ransac.bestHomography()), 3);
+}
+
+TEST(RANSACHomography, TakesRepeatedMatchesForOne) {
+    Scene scene;
+    for (int i = 0; i < 40; ++i) {
+        const tnl_vector_2 a = scene.anywhere(), b = scene.anywhere();
+        for (int k = 0; k < 5; ++k) scene.add(a, b);
+    }
+    RANSACHomography ransac;
+    ransac.setMatches(scene.matches);
+    EXPECT_FALSE(ransac.run());
+}
+
 TEST(RANSACHomography, TakesNoMirrorImage) {
     Scene scene;
     for (int i = 0; i < 20; ++i) {

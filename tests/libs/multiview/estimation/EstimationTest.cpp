@@ -104,6 +104,35 @@ TEST(Msac, TellsAFewGoodMatchesFromNone) {
     }
 }
 
+TEST(Msac, FitsTheWholePictureWhereMostMatchesLieTogether) {
+    int found = 0;
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        PlanarMatches m(seed, 200, kH, 0.4, 3);
+        for (int i = 0; i < 200; ++i) {
+            if (i / 10 % 10 == 0) continue;
+            const tnl_vector_2 x = tmv_dehomogenize(m.first[i]);
+            const tnl_vector_2 error = tmv_dehomogenize(m.second[i]) - tmv_transfer(kH, x);
+            const tnl_vector_2 onAShip = tnl_vector_2(900, 200) + 0.03 * x;
+            m.first[i] = tmv_homogenize(onAShip);
+            m.second[i] = tmv_homogenize(tnl_vector_2(tmv_transfer(kH, onAShip) + error));
+        }
+        found += m.cornerError(estimate(m, 1.5).model()) < 10;
+    }
+    EXPECT_GE(found, 19);
+}
+
+TEST(Msac, TakesRepeatedMatchesForOne) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        PlanarMatches m(seed, 200, kH, 0.2, 10);
+        for (int i = 0; i < 200; ++i) {
+            m.first[i] = m.first[i / 5 * 5];
+            m.second[i] = m.second[i / 5 * 5];
+        }
+        EXPECT_EQ(estimate(m, 2.3).inlier_count(), 0) << seed;
+        EXPECT_EQ(estimate<tmv_msac_S>(m, 2.3).inlier_count(), 0) << seed;
+    }
+}
+
 TEST(Msac, FindsAHomographyInAStrip) {
     for (unsigned seed = 0; seed < 20; ++seed) {
         std::mt19937 random(seed);
@@ -267,6 +296,15 @@ TEST(Resection, TellsAFewGoodMatchesFromNone) {
             EXPECT_EQ(ransac.getInlierCount(), 0);
         }
     }
+    // Lists that name each mismatch several times are no better.
+    TwoViews repeated(1, 100);
+    std::ranges::rotate(repeated.x1, repeated.x1.begin() + 7);
+    for (int i = 0; i < 100; ++i) {
+        repeated.x1[i] = repeated.x1[i / 5 * 5];
+        repeated.X[i] = repeated.X[i / 5 * 5];
+    }
+    EXPECT_FALSE(resection(repeated, false).run());
+    EXPECT_FALSE(resection(repeated, true).run());
     // Chance alone brings as many together as a short list holds.
     TwoViews s(1, 20000);
     std::ranges::rotate(s.x1, s.x1.begin() + 7);
