@@ -9,18 +9,21 @@
 #include "libs/checks/Check.h"
 #include "libs/numerics/linear/SVD.h"
 #include "libs/numerics/tnl_random.h"
+#include "libs/numerics/tnl_symmetric_eigensystem.h"
 
 namespace {
 
 /// Of three points, for one to lie on a plane that holds a quarter of them all.
 constexpr int kSurelyEnoughSamples = 1000;
 
-/// None for points in a line.
+/// None for points in a line, but for rounding.
 std::optional<tnl_vector_4> PlaneThrough(const tnl_vector_3& a, const tnl_vector_3& b,
                                          const tnl_vector_3& c) {
-    constexpr double kLeastSine = 1e-12;
+    constexpr double kLeastSine = 1e-12, kRoundingNoise = 1e-15;
     const tnl_vector_3 normal = (b - a).cross(c - a);
-    if (!(normal.norm() > kLeastSine * (b - a).norm() * (c - a).norm())) return std::nullopt;
+    const double longest = std::max({(b - a).norm(), (c - a).norm(), (c - b).norm()});
+    const double leastHeight = std::max(kLeastSine * longest, kRoundingNoise * a.lpNorm<1>());
+    if (!(normal.norm() > leastHeight * longest)) return std::nullopt;
     return NormalisePlane({normal.x(), normal.y(), normal.z(), -normal.dot(a)});
 }
 
@@ -28,6 +31,25 @@ std::optional<tnl_vector_4> PlaneThrough(const tnl_vector_3& a, const tnl_vector
 double Distance(const tnl_vector_4& plane, const tnl_vector_3& X) {
     const double distance = std::abs(plane.dot(tmv_homogenize(X)));
     return std::isnan(distance) ? HUGE_VAL : distance;
+}
+
+/// Whether the points within `reach` of the plane spread out in it by more than they miss it. Where
+/// they lie in a line, only their errors tell how the plane turns about that.
+bool IsDetermined(const tnl_vector_4& plane, tmv_points_3d points, double reach) {
+    std::vector<tnl_vector_3> members;
+    tnl_vector_3 mean = tnl_vector_3::Zero();
+    for (const tnl_vector_3& X : points) {
+        if (!(Distance(plane, X) <= reach)) continue;
+        members.push_back(X - points.front());
+        mean += members.back();
+    }
+    mean /= members.size();
+    tnl_matrix_3x3 covariance = tnl_matrix_3x3::Zero();
+    for (const tnl_vector_3& X : members) covariance += (X - mean) * (X - mean).transpose();
+    const tnl_symmetric_eigensystem_fixed<double, 3> axes(covariance);
+    // Few points seem nearer to the plane than they are, since it was chosen for them.
+    const double size = members.size(), leastWidth = 4 * size / std::max(size - 3, 1.0);
+    return axes.get_eigenvalue(1) > leastWidth * leastWidth * axes.get_eigenvalue(0);
 }
 
 }  // namespace
@@ -52,7 +74,9 @@ tnl_vector_4 FitPlaneLeastQuantile(tmv_points_3d points, double fraction, int ma
     std::vector<int> order(n);
     std::iota(order.begin(), order.end(), 0);
     std::vector<double> distances(n);
-    const auto quantile = distances.begin() + static_cast<int>(n * fraction);
+    // A sample's own three points tell nothing of its plane.
+    const int rank = std::max(static_cast<int>(n * fraction), std::min(3, n - 1));
+    const auto quantile = distances.begin() + rank;
     tnl_index_sampler sampler;
     double bestDistance = HUGE_VAL;
     const int samples = std::min(std::max(n, kSurelyEnoughSamples), maxSamples);
@@ -67,5 +91,5 @@ tnl_vector_4 FitPlaneLeastQuantile(tmv_points_3d points, double fraction, int ma
             best = *plane;
         }
     }
-    return best;
+    return IsDetermined(best, points, bestDistance) ? best : tnl_vector_4::Zero();
 }

@@ -16,6 +16,7 @@ tnl_matrix_3x3 PlaneInducedHomography(const tmv_camera& P0, const tmv_camera& P1
 /// The plane through three of the points for which the `fraction` quantile of all distances is
 /// least, among at most `maxSamples` repeatable samples. Its normal has unit length.
 ///
-/// Zero when no sample spans a plane; also, after a failed assertion, for fewer than three points,
-/// no samples, or a fraction outside [0, 1).
+/// Zero for points in a line, also where only their errors take them off it, and for those that lie
+/// about as far across their best plane as along it; also, after a failed assertion, for fewer than
+/// three points, no samples, or a fraction outside [0, 1).
 tnl_vector_4 FitPlaneLeastQuantile(tmv_points_3d points, double fraction, int maxSamples);

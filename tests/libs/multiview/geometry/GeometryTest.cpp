@@ -298,6 +298,21 @@ TEST(Planes, AreFoundAmongSixPoints) {
     EXPECT_LT(differenceUpToScale(plane, tnl_vector_4(0, 0, 1, -5)), 1e-12);
 }
 
+TEST(Planes, AreNotMadeUpForPointsInALine) {
+    tnl_sample_uniform uniform;
+    for (const double error : {0.0, 0.02}) {
+        for (const tnl_vector_3& origin : {tnl_vector_3(0, 0, 0), tnl_vector_3(4e6, 1e6, 5e6)}) {
+            std::vector<tnl_vector_3> points;
+            for (int i = 0; i < 50; ++i) {
+                const tnl_vector_3 miss(uniform(-1, 1), uniform(-1, 1), uniform(-1, 1));
+                points.push_back(origin + uniform(0, 90) * tnl_vector_3(0.3, 0.5, 0.1) +
+                                 error * miss);
+            }
+            EXPECT_TRUE(FitPlaneLeastQuantile(points, 0.5, 1000).isZero()) << error << origin;
+        }
+    }
+}
+
 TEST(Planes, InduceHomographiesThatDecomposeAgain) {
     for (unsigned seed = 0; seed < 20; ++seed) {
         const TwoViews s(seed, 1);
