@@ -22,6 +22,19 @@ tnl_matrix_4x4 first_to_world(tmv_cameras cameras) {
     return cameras.empty() ? tnl_matrix_4x4::Identity() : camera_local_to_world(cameras.front());
 }
 
+/// The same, in units of the cameras' largest distance from the first. A null vector has unit
+/// length, which pulls points towards the cameras that lie within a unit of them.
+tnl_matrix_4x4 baselines_to_world(tmv_cameras cameras) {
+    tnl_matrix_4x4 to_world = first_to_world(cameras);
+    double baseline = 0;
+    for (const tmv_camera& P : cameras) {
+        const tnl_vector_3 centre = tmv_dehomogenize(tmv_P_centre(P * to_world));
+        if (centre.allFinite()) baseline = std::max(baseline, centre.norm());
+    }
+    if (baseline > 0) to_world.topLeftCorner<3, 3>() *= baseline;
+    return to_world;
+}
+
 bool search_pairs(tnl_vector_4& X, tmv_cameras cameras, tmv_observations observations) {
     for (tmv_combination pair(tmv_view_count(cameras, observations), 2); !pair.done();
          pair.next()) {
@@ -75,7 +88,7 @@ void tmv_triangulate_linear_svd(tnl_vector_4& X, tmv_cameras cameras,
     for (int i = 0; i < n; ++i) {
         planes.middleRows<2>(2 * i) = tmv_ray_planes(cameras[i], observations[i]);
     }
-    const tnl_matrix_4x4 to_world = first_to_world(cameras);
+    const tnl_matrix_4x4 to_world = baselines_to_world(cameras);
     X = (to_world * tnl_svd<double>(planes * to_world).nullvector()).normalized();
 }
 
@@ -83,7 +96,7 @@ void tmv_triangulate_two_view_svd(tnl_vector_4& X, const tmv_camera& P1, const t
                                   const tnl_vector_3& x1, const tnl_vector_3& x2) {
     tnl_matrix_4x4 planes;
     planes << tmv_ray_planes(P1, x1), tmv_ray_planes(P2, x2);
-    const tnl_matrix_4x4 to_world = camera_local_to_world(P1);
+    const tnl_matrix_4x4 to_world = baselines_to_world(std::array{P1, P2});
     const tnl_matrix_4x4 local = planes * to_world;
     X = (to_world * tnl_svd_fixed<double, 4>(local, false, true).nullvector()).normalized();
 }

@@ -124,6 +124,19 @@ TEST(Triangulation, EveryMethodFindsThePoint) {
     for (const tnl_vector_4& X : found) EXPECT_LT(difference(X.hnormalized(), truth), 1e-6);
 }
 
+TEST(Triangulation, NullVectorsGiveTheSamePointInAnyUnit) {
+    const auto triangulate = [](double unit) -> tnl_vector_3 {
+        const std::array cameras{camera(0, {0, 0, 0}), camera(0, {0.1 * unit, 0, 0})};
+        const std::array<tnl_vector_3, 2> seen{{{400, 300, 1}, {398, 300.7, 1}}};
+        tnl_vector_4 X;
+        tmv_triangulate_linear_svd(X, cameras, seen);
+        return X.hnormalized() / unit;
+    };
+    const tnl_vector_3 inMetres = triangulate(1), inKilometres = triangulate(0.001);
+    EXPECT_GT(inMetres.norm(), 10);
+    EXPECT_LT(difference(inKilometres, inMetres), 1e-6);
+}
+
 TEST(Triangulation, RefiningNoisyViewsEqualsSciPy) {
     const std::vector weights{1.0, 0.25, 2.0};
     const tnl_matrix positions{{380, 215}, {441, 190}, {446, 480}};
