@@ -25,6 +25,7 @@ constexpr double kFarMiss = 243;
 bool RANSACBase::run() {
     _bestScore = std::numeric_limits<double>::max();
     _inliers.clear();
+    _bestSample = {};
     _iteration = _numHypotheses = 0;
     if (!gatherPairs() || !initialize() || std::ssize(_pairs) <= _sampleSize) return false;
 

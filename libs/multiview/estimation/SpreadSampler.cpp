@@ -1,7 +1,10 @@
 #include "libs/multiview/estimation/SpreadSampler.h"
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
+#include <numeric>
 
 SpreadSampler::SpreadSampler(tmv_points_2d points, int sampleSize) : m_sampleSize(sampleSize) {
     constexpr double kSide = 0.5;  // Of a part, over the points' RMS distance from their centre.
@@ -15,14 +18,14 @@ SpreadSampler::SpreadSampler(tmv_points_2d points, int sampleSize) : m_sampleSiz
 }
 
 bool SpreadSampler::isNeeded() const {
-    constexpr double kEven = 1.3;
-    double points = 0, squares = 0;
-    for (const std::vector<int>& part : m_parts) {
-        points += part.size();
-        squares += std::pow(part.size(), 2);
-    }
-    const double parts = m_parts.size();
-    return parts >= m_sampleSize && parts * squares > kEven * points * points;
+    constexpr std::size_t kShortList = 100;
+    std::vector<std::size_t> sizes;
+    for (const std::vector<int>& part : m_parts) sizes.push_back(part.size());
+    std::ranges::sort(sizes, std::greater());
+    const auto total = std::accumulate(sizes.begin(), sizes.end(), std::size_t{0});
+    const auto fullest =
+        std::accumulate(sizes.begin(), sizes.begin() + sizes.size() / 4, std::size_t{0});
+    return std::ssize(sizes) >= m_sampleSize && (total < kShortList || 2 * fullest > total);
 }
 
 void SpreadSampler::draw(std::vector<int>& sample) {

@@ -11,7 +11,8 @@ class SpreadSampler {
 public:
     SpreadSampler(tmv_points_2d points, int sampleSize);
 
-    /// Whether the points lie so unevenly, and still in enough parts of the picture.
+    /// Whether most points lie in a quarter of the parts, or are too few to tell. False where there
+    /// are not enough parts for a sample.
     bool isNeeded() const;
     /// Replaces `sample` by points from different parts, of which each is as likely.
     void draw(std::vector<int>& sample);

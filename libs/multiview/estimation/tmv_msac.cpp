@@ -242,8 +242,10 @@ bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3
 bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x3& model,
                                      double tries) {
     constexpr double kRisk = 0.1;
-    const int surplus = count_places(best.mask) - _sample_size;
-    const int others = count_places(std::vector<bool>(data_size(), true)) - _sample_size;
+    const std::vector<bool> all(data_size(), true);
+    const double reach = reach_of_repetitions(best.mask);
+    const int surplus = count_places(best.mask, reach) - _sample_size;
+    const int others = count_places(all, reach) - _sample_size;
     if (others <= 0) return true;
     const bool are_most = 2 * surplus >= others, hold = is_determined(best.mask, model);
     if (are_most && hold) return true;
@@ -251,16 +253,25 @@ bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x
            IsBeyondChance(surplus, others, chance_of_inlier(model), tries, kRisk);
 }
 
-/// Those where the chosen correspondences lie apart in both views.
-int tmv_msac_transform::count_places(const std::vector<bool>& mask) const {
-    std::vector<tnl_vector_2> places1, places2;
-    for (int i = 0; i < data_size(); ++i) {
-        if (!mask[i]) continue;
-        places1.push_back(_euclidean1[i]);
-        places2.push_back(_euclidean2[i]);
-    }
+/// Correspondences repeat one another within their errors. Those of a similarity may be as large as
+/// what is seen, as of positions by satellite, which still lie in places of their own.
+double tmv_msac_transform::reach_of_repetitions(const std::vector<bool>& mask) {
+    constexpr double kPartOfView = 0.05;
     const double reach = std::sqrt(threshold());
-    return std::min(CountPlaces(places1, reach), CountPlaces(places2, reach));
+    if (_sample_size >= 4) return reach;
+    choose(mask);
+    const double radius = std::min(tmv_spread_of(_chosen1).radius, tmv_spread_of(_chosen2).radius);
+    clear_chosen();
+    return std::min(reach, kPartOfView * radius);
+}
+
+/// Those where the correspondences lie apart in both views.
+int tmv_msac_transform::count_places(const std::vector<bool>& mask, double reach) {
+    choose(mask);
+    const int places = std::min(CountPlaces(tmv_dehomogenize(_chosen1), reach),
+                                CountPlaces(tmv_dehomogenize(_chosen2), reach));
+    clear_chosen();
+    return places;
 }
 
 bool tmv_msac_transform::is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model) {

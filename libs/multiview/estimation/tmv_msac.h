@@ -148,7 +148,8 @@ protected:
 
 private:
     bool is_possible(const std::vector<int>& sample) const;
-    int count_places(const std::vector<bool>& mask) const;
+    double reach_of_repetitions(const std::vector<bool>& mask);
+    int count_places(const std::vector<bool>& mask, double reach);
     bool is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model);
     double chance_of_inlier(const tnl_matrix_3x3& model) const;
     void choose(int index);

@@ -64,7 +64,7 @@ TEST(Msac, StopsWhenItShould) {
     EXPECT_EQ(estimate({1, 4, kH, 0, 0}, 1).iterations(), 1);
     EXPECT_THAT(estimate({1, 3, kH, 0, 0}, 1).inliers(), IsEmpty());
     const auto nothingBelowZero = estimate({1, 20, kH, 0, 0}, 0);
-    EXPECT_EQ(nothingBelowZero.iterations(), 3000);
+    EXPECT_EQ(nothingBelowZero.iterations(), 6000);
     EXPECT_EQ(nothingBelowZero.inliers(), std::vector<bool>(20));
 
     PlanarMatches m(1, 20, kH, 0, 0);
