@@ -170,7 +170,8 @@ public:
     tmv_msac_H();
 };
 
-/// A similarity, from samples of two.
+/// A similarity, from samples of two. The coordinates need one unit along both axes: in parts of a
+/// picture's width and height, none fits the matches of a turned picture, but for a part of them.
 class tmv_msac_S : public tmv_msac_transform {
 public:
     tmv_msac_S();
