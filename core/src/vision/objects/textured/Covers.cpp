@@ -169,7 +169,8 @@ auto TexturedObject::findBehind(const Image& frame) const -> std::optional<Glimp
             return Glimpse{place, speedAt(i)};
         }
         if (places.size() < kMostPlaces &&
-            std::ranges::none_of(places, isNear, &Glimpse::position)) {
+            std::ranges::none_of(places, isNear, &Glimpse::position) &&
+            _look->coverAt(place) >= kLeastCover) {
             places.push_back({place, speedAt(i)});
         }
     }
