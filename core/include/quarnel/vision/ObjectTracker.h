@@ -120,6 +120,8 @@ private:
 
     // ---- For each object: finding it ----
 
+    /// Finds objects that are ready in the current frame.
+    void trackTogether(std::vector<TexturedObject*> objects);
     void track(TexturedObject& object);
     void locate(TexturedObject& object);
     void matchBlobs(TexturedObject& object) const;

@@ -262,6 +262,8 @@ private:
     // ---- Coming back from what has slid over it and taken the region along ----
 
     void lookBehind(const Image& frame);
+    /// Whether it, or what hides it, may be there, rather than only the ground.
+    bool mayBeAt(const Point<double>& position) const;
     /// Where it would be if it had not left its way all at once.
     std::optional<Point<double>> leftWay(const Image& frame) const;
     void loseAt(const Point<double>& position, const Point<double>& ownMotion);
@@ -283,6 +285,19 @@ private:
     void heedPassers(const std::shared_ptr<const Image>& colours);
     /// Whether it has not always gone by `motion`, which is in a frame on the ground of the first.
     bool hasTurned(const Point<double>& motion) const;
+    /// Notes where others of `objects` are seen, since it is not there itself.
+    void heedOthers(const std::vector<TexturedObject*>& objects);
+    /// Whether one of those is at `position`.
+    bool isOthers(const Point<double>& position) const;
+    /// Loses the object if `other` has taken its region along.
+    void partFrom(const TexturedObject& other);
+    /// Which past was the last that shows the two apart. Nothing if they are too unlike in size to
+    /// be mistaken, or always were together, since one may be a part of the other.
+    std::optional<std::size_t> lastApartFrom(const TexturedObject& other) const;
+    /// Where the ground is now on which it was seen so many frames ago.
+    std::optional<Point<double>> placeBefore(unsigned int age) const;
+    /// Where it would be now if it had gone on as it did until that past.
+    Point<double> wayOnSince(std::size_t parting) const;
     /// Whether what is at `position` was elsewhere while the object was seen.
     bool isSomeoneElse(const Point<double>& position, const Image& colours) const;
     /// If what is at `place` now was: which past was the last that shows the two apart. Places are
@@ -332,6 +347,7 @@ private:
     Point<double> _takenThen;  ///< Where its region was then, on the ground of the first frame.
     std::deque<Step> _way;     ///< The latest first.
     std::deque<Past> _past;    ///< The latest first.
+    std::vector<Point<double>> _others;  ///< Where other objects are seen.
     double _positionUncertainty = 0;
 
     /// As a share of the region's area.

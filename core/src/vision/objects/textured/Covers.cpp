@@ -99,6 +99,10 @@ void TexturedObject::lookBehind(const Image& frame) {
     }
 }
 
+bool TexturedObject::mayBeAt(const Vector& position) const {
+    return _look->coverAt(position) >= kLeastCover;
+}
+
 std::optional<Vector> TexturedObject::leftWay(const Image& frame) const {
     if (_way.size() <= kLastSteps + kStepsBefore) return std::nullopt;
     const Step& turn = _way[kLastSteps];
@@ -111,7 +115,7 @@ std::optional<Vector> TexturedObject::leftWay(const Image& frame) const {
         return std::nullopt;
     }
     // Where it has turned or stopped by itself, only the ground is left there.
-    if (_look->coverAt(expected) < kLeastCover) return std::nullopt;
+    if (!mayBeAt(expected)) return std::nullopt;
     // A jerk of the camera over dull ground looks like a turn, too.
     const bool isItself = std::ranges::any_of(_memories, [&](const Memory& memory) {
         return memory.age > turn.age && likenessAt({_position}, frame, memory.view) > kUnchanged;
@@ -158,7 +162,7 @@ auto TexturedObject::findBehind(const Image& frame) const -> std::optional<Glimp
         const auto isNear = [&](const Vector& other) {
             return (place - other).getLength() < kReach * shorterSide();
         };
-        if (!isApart(place) || !Rectangle(0, 0, _imageSize).contains(place) ||
+        if (!isApart(place) || isOthers(place) || !Rectangle(0, 0, _imageSize).contains(place) ||
             std::ranges::count_if(expected, isNear) < kFewestAgreeing) {
             continue;
         }
@@ -169,8 +173,7 @@ auto TexturedObject::findBehind(const Image& frame) const -> std::optional<Glimp
             return Glimpse{place, speedAt(i)};
         }
         if (places.size() < kMostPlaces &&
-            std::ranges::none_of(places, isNear, &Glimpse::position) &&
-            _look->coverAt(place) >= kLeastCover) {
+            std::ranges::none_of(places, isNear, &Glimpse::position) && mayBeAt(place)) {
             places.push_back({place, speedAt(i)});
         }
     }
@@ -182,7 +185,7 @@ auto TexturedObject::findBehind(const Image& frame) const -> std::optional<Glimp
     for (const auto& [place, way] : places) {
         const Look::Found found = look.find({place}, kReach * shorterSide());
         if (found.presence * found.likeness > least && found.wholeness > kWhole &&
-            isApart(found.pose.centre)) {
+            isApart(found.pose.centre) && !isOthers(found.pose.centre)) {
             return Glimpse{found.pose.centre, way};
         }
     }

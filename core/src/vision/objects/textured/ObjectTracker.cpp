@@ -119,6 +119,7 @@ bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image
                    return std::ranges::all_of(objects, isReady);
                }
                if (!update(objects)) return false;
+               std::vector<TexturedObject*> ready;
                unsigned int skipped = 0;
                for (TexturedObject* object : objects) {
                    if (!framesSkipped.empty()) {
@@ -130,10 +131,23 @@ bool ObjectTracker::track(const std::list<TexturedObject*>& objects, const Image
                        (skipped + 1.0) * (_repeats > 0 ? 1 : repeats + 1) - 1);
                    object->updateState(unseen);
                    if (object->_hypothesis) object->_hypothesis->updateState(unseen);
-                   track(*object);
+                   ready.push_back(object);
                }
+               trackTogether(std::move(ready));
                return std::ranges::all_of(objects, isReady);
            });
+}
+
+void ObjectTracker::trackTogether(std::vector<TexturedObject*> objects) {
+    // A lost one is not sought where others are.
+    std::ranges::stable_partition(objects, &TexturedObject::isTracked);
+    for (TexturedObject* object : objects) {
+        object->heedOthers(objects);
+        track(*object);
+    }
+    for (TexturedObject* object : objects) {
+        for (const TexturedObject* other : objects) object->partFrom(*other);
+    }
 }
 
 /// Whether the current frame shows the objects just as the previous one did.

@@ -3,6 +3,9 @@
 // Once two have met, their looks hardly tell them apart, and each may turn. But whoever was seen
 // elsewhere while the object was seen is not the object. So what has turned off in the object's
 // region, or what a lost object is taken for, is followed back in time to before they met.
+//
+// Others that are tracked themselves need not be followed: where one of them is seen, the object is
+// hidden at best.
 
 #include <algorithm>
 
@@ -45,6 +48,12 @@ constexpr float kEnoughToLose = 0.8F;
 constexpr float kEnoughToReject = 0.5F;
 /// By how much the evidence falls once the trail is lost.
 constexpr float kLostTrail = 0.7F;
+/// How much larger one of two regions may be if they hold objects that may be taken for one
+/// another.
+constexpr double kLikeSize = 2;
+/// In sides: how much farther than the other one of two that are in one place is off its way, if it
+/// was taken along.
+constexpr double kTakenAlong = 0.5;
 /// If the two never met, who was elsewhere need not look otherwise than the object did.
 constexpr float kUnmetShare = 2.5F;
 
@@ -81,7 +90,14 @@ bool TexturedObject::hasTurned(const Vector& motion) const {
     });
 }
 
+bool TexturedObject::isOthers(const Vector& position) const {
+    return std::ranges::any_of(_others, [&](const Vector& other) {
+        return (other - position).getLength() < kNear * shorterSide();
+    });
+}
+
 bool TexturedObject::isSomeoneElse(const Vector& position, const Image& colours) const {
+    if (isOthers(position)) return true;
     if (_past.empty()) return false;
     const Moment now(colours, groundPath(), position, _region.getSize(), shorterSide());
     return findParting(now, groundPath().inverse()(position), std::nullopt).has_value();
@@ -132,6 +148,69 @@ void TexturedObject::disownPast(unsigned int age) {
     for (Past& past : _past) {
         if (past.age < age) past.isSeen = false;
     }
+}
+
+std::optional<Vector> TexturedObject::placeBefore(unsigned int age) const {
+    const auto earlier = std::ranges::lower_bound(_past, age, {}, &Past::age);
+    if (earlier == _past.end() || !earlier->isSeen) return std::nullopt;
+    if (earlier->age == age) return groundPath()(earlier->place);
+    if (earlier == _past.begin() || !std::prev(earlier)->isSeen) return std::nullopt;
+    const Past& later = *std::prev(earlier);
+    const double share = (1.0 * age - later.age) / (earlier->age - later.age);
+    return groundPath()(later.place + (earlier->place - later.place) * share);
+}
+
+std::optional<std::size_t> TexturedObject::lastApartFrom(const TexturedObject& other) const {
+    const double area = areaOf(_region);
+    const double othersArea = areaOf(other._region);
+    if (std::max(area, othersArea) > kLikeSize * std::min(area, othersArea)) return std::nullopt;
+    const double apart = kApart * std::max(shorterSide(), other.shorterSide());
+    for (std::size_t i = 0; i < _past.size(); ++i) {
+        const std::optional<Vector> there = other.placeBefore(_past[i].age);
+        if (_past[i].isSeen && there &&
+            (groundPath()(_past[i].place) - *there).getLength() > apart) {
+            return i;
+        }
+    }
+    return std::nullopt;
+}
+
+void TexturedObject::heedOthers(const std::vector<TexturedObject*>& objects) {
+    _others.clear();
+    for (const TexturedObject* other : objects) {
+        if (other->isTracked() && lastApartFrom(*other)) _others.push_back(other->_position);
+    }
+}
+
+Vector TexturedObject::wayOnSince(std::size_t parting) const {
+    const Past& last = _past[parting];
+    const Past& before = _past[std::min(parting + kWaySteps, _past.size() - 1)];
+    const Vector motion = (last.place - before.place) * (1.0 / std::max(1U, before.age - last.age));
+    return groundPath()(last.place + motion * last.age);
+}
+
+/// One place shows one object: of two that are both taken to be there, the one that has left its
+/// way was taken along by the other.
+void TexturedObject::partFrom(const TexturedObject& other) {
+    const double side = std::min(shorterSide(), other.shorterSide());
+    if (!isTracked() || !other.isTracked() ||
+        (_position - other._position).getLength() > kNear * side) {
+        return;
+    }
+    const std::optional<std::size_t> parting = lastApartFrom(other);
+    const std::optional<std::size_t> othersParting = other.lastApartFrom(*this);
+    if (!parting || !othersParting || *parting == 0) return;
+    const Vector expected = wayOnSince(*parting);
+    const double astray = (expected - _position).getLength();
+    const double othersAstray = (other.wayOnSince(*othersParting) - other._position).getLength();
+    // Where it has turned by itself, only the ground is left on its way.
+    if (astray < othersAstray + kTakenAlong * side || !mayBeAt(expected)) return;
+    Past now = _past.front();
+    _past.pop_front();
+    loseSince(*parting - 1, *now.moment);
+    now.isSeen = false;
+    _past.push_front(now);
+    _trackConfidence = 0;
 }
 
 /// Forgets what was learnt since the object and someone else were last seen apart.

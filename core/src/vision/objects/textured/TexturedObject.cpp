@@ -150,6 +150,7 @@ void TexturedObject::reset() {
     _glimpses = 0;
     _way.clear();
     _past.clear();
+    _others.clear();
     _positionUncertainty = 0;
 }
 

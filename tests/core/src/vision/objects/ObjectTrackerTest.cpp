@@ -296,6 +296,50 @@ TEST_F(ObjectTrackerTest, KeepsToItsWayWhenItsTwinCrosses) {
     }
 }
 
+TEST_F(ObjectTrackerTest, TakesNoneOfSeveralObjectsForAnother) {
+    struct Crossing {
+        double speed, otherSpeed, below;
+    };
+    const Size size(20, 46);
+    for (const Crossing& crossing : {Crossing{1.5, -1, 0}, {1.5, -1, 12}, {3, -1, 12}, {3, 0, 0}}) {
+        const auto path = [&](int i) { return Point(180 + crossing.speed * (i - 35), 150.0); };
+        const auto front = [&](int i) {
+            return Point(180 + crossing.otherSpeed * (i - 35), 150 + crossing.below);
+        };
+        const auto view = [&](int i) -> const Image& {
+            scene.ground();
+            scene.draw(path(i), 0, size);
+            return scene.draw(front(i), 0, size);
+        };
+        TexturedObject other;
+        ASSERT_TRUE(tracker.initialize(view(0), false, false));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 0, size), 1));
+        ASSERT_TRUE(other.initialize(SpriteScene::regionAt(front(0), 0, size), 2));
+        int wrong = 0;
+        for (int i = 0; i < 90; ++i) {
+            ASSERT_TRUE(tracker.track({&object, &other}, view(i), 0U));
+            wrong += object.isTracked() && (object.getPosition() - path(i)).getLength() > 10;
+            EXPECT_LT((other.getPosition() - front(i)).getLength(), 3) << i;
+        }
+        EXPECT_LE(wrong, 2) << crossing.speed << ' ' << crossing.otherSpeed;
+        EXPECT_TRUE(object.isTracked()) << crossing.speed << ' ' << crossing.otherSpeed;
+    }
+}
+
+TEST_F(ObjectTrackerTest, HoldsAPartOfAnotherObject) {
+    TexturedObject part;
+    start(SpriteScene::path(0));
+    ASSERT_TRUE(part.initialize(SpriteScene::regionAt(SpriteScene::path(0), 0, Size(30, 30)), 2));
+    for (int i = 0; i < 60; ++i) {
+        const Point<double> truth = SpriteScene::path(i);
+        ASSERT_TRUE(tracker.track({&object, &part}, scene.with(truth), 0U));
+        for (const TexturedObject* each : {&object, &part}) {
+            EXPECT_TRUE(each->isTracked()) << i;
+            EXPECT_LT((each->getPosition() - truth).getLength(), 5) << i;
+        }
+    }
+}
+
 TEST_F(ObjectTrackerTest, TellsTheGroundFromThoseWhoGoAlong) {
     const Size size(20, 46);
     const auto path = [](int i) { return Point<double>(100 + 2 * i, 150); };
