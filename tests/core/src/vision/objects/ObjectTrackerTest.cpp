@@ -240,14 +240,14 @@ TEST_F(ObjectTrackerTest, StaysWithAWalkerWhomOthersCross) {
              // He turns, and another stands where he would have gone.
              Walk{467, 520, {525, 218, Size(36, 88)}, {640, 320}},
              // He turns back within half a second, and nobody goes on as he went.
-             Walk{134, 225, {379, 184, Size(29, 84)}, {563, 342}},
+             Walk{134, 225, {380, 185, Size(29, 84)}, {563, 342}},
              // Another comes towards him, passes, and is where he would have been.
              Walk{687, 760, {148, 160, Size(33, 70)}, {470, 269}},
              // The ground in his first box, which he leaves, looks like him.
              Walk{688, 750, {511, 163, Size(33, 72)}, {519, 212}},
              Walk{511, 661, {611, 273, Size(39, 101)}, {477, 244}},
              // He turns where another crosses his way, who was seen coming.
-             Walk{198, 335, {605, 263, Size(40, 105)}, {494, 193}},
+             Walk{198, 335, {606, 264, Size(38, 103)}, {494, 193}},
          }) {
         const std::string video =
             test::run({"ffmpeg", "-v", "error", "-i", test::photographPath("vtest.avi"), "-vf",
