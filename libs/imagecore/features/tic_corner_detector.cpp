@@ -60,7 +60,7 @@ void tic_corner_detector::compute_response(const tic_grey_image& image) {
 
 void tic_corner_detector::detect(const tic_grey_image& image,
                                  std::vector<tic_keypoint>& keypoints) {
-    constexpr float kCellsOfWidth = 0.05F;
+    constexpr float kCellsOfLongerSide = 0.05F;
     constexpr float kRobustness = 1.2F;
     compute_response(image);
     std::vector<tic_corner_candidate> corners;
@@ -69,8 +69,8 @@ void tic_corner_detector::detect(const tic_grey_image& image,
     const int wanted = std::max(
         max_count != 0 ? max_count : tic_truncate(static_cast<float>(image.size()) * density), 0);
     if (bucketed) {
-        tic_select_corners_anms(wanted, kCellsOfWidth * image.width(), kRobustness, corners,
-                                corners);
+        const float cell_size = kCellsOfLongerSide * std::max(image.width(), image.height());
+        tic_select_corners_anms(wanted, cell_size, kRobustness, corners, corners);
     } else {
         keep_strongest(corners, wanted);
     }

@@ -128,6 +128,22 @@ TEST(Corners, FollowASubpixelShiftAndObeyTheCounts) {
     }
 }
 
+TEST(Corners, OfATurnedStripAreAsManyAndTheSame) {
+    const tic_grey_image strip = greyPhotograph("aero1.jpg").view(0, 200, 640, 60);
+    tic_grey_image turned(60, 640);
+    for (int y = 0; y < 640; ++y) {
+        for (int x = 0; x < 60; ++x) turned(x, y) = strip(y, x);
+    }
+    tic_corner_detector detector;
+    detector.set_threshold(0.25F);
+    detector.set_max_count(50);
+    std::vector<tic_keypoint> lying, standing;
+    detector.detect(strip, lying);
+    detector.detect(turned, standing);
+    EXPECT_THAT(lying, SizeIs(50));
+    EXPECT_NEAR(standing.size(), 50, 5);
+}
+
 TEST(Corners, OfOneChannelAreThoseOfItsCopy) {
     const tic_grey_image image = smallPhotograph();
     tic_colour_image colour(image.width(), image.height());

@@ -13,13 +13,14 @@ namespace {
 constexpr double kClearlyStronger = 1.2;
 /// The shortest distance from which on it no longer does.
 constexpr double kLeastReach = 100;
-constexpr double kCellShareOfWidth = 0.05;
+constexpr double kCellShareOfLongerSide = 0.05;
 
 /// The greatest strengths of ever larger squares, so that a search passes over weak areas at once.
 class StrengthPyramid {
 public:
     explicit StrengthPyramid(const cv::Mat_<float>& strengths)
-        : _cellSide(1 + static_cast<int>(kCellShareOfWidth * strengths.cols)),
+        : _cellSide(1 + static_cast<int>(kCellShareOfLongerSide *
+                                         std::max(strengths.cols, strengths.rows))),
           _reach(std::pow(std::max(kLeastReach, 2.0 * _cellSide), 2)) {
         _levels.push_back(strengths);
         while (_levels.back().total() > 1) _levels.push_back(halve(_levels.back()));
@@ -109,10 +110,10 @@ std::vector<CornerCandidate> findMostIsolated(const cv::Mat_<float>& strengths, 
             const double strength = strengths(y, x);
             if (strength == kNoCandidate) continue;
             const double distance = pyramid.distanceToStronger(x, y, strength, ranking.bar());
-            // A candidate that nothing suppresses is ranked by its strength.
-            const double value = distance < pyramid.reach()
-                                     ? distance
-                                     : pyramid.reach() * kClearlyStronger * strength;
+            // The candidates that nothing suppresses come first, by their strength, however weak
+            // they all are in a dull picture.
+            const double value =
+                distance < pyramid.reach() ? distance : pyramid.reach() * (1 + strength);
             ranking.add({value, x, y});
         }
     }

@@ -47,24 +47,6 @@ private:
     cv::Mat_<unsigned char> _least;
 };
 
-/// The strongest pixels of those that `qualifies` admits, and whose windows lie in the region and
-/// are not masked.
-template <typename Qualifies, typename Strength>
-Candidates scan(const Rectangle& region, const Mask* mask, const Request& request,
-                Qualifies qualifies, Strength strength) {
-    const cv::Size half = halfOf(request.window);
-    const cv::Size end = planes::toRect(region).size() - half;
-    if (end.width <= half.width || end.height <= half.height) return {};
-    const Clearance clearance(mask, region, half);
-    CornerRanking ranking(kCandidatesPerCorner * request.count);
-    for (int y = half.height; y < end.height; ++y) {
-        for (int x = half.width; x < end.width; ++x) {
-            if (qualifies(x, y) && clearance.isClear(x, y)) ranking.add({strength(x, y), x, y});
-        }
-    }
-    return ranking.finish();
-}
-
 /// Drops the maxima below the threshold, but leaves the strongest `count`.
 void dropWeak(cv::Mat_<float>& maxima, const Request& request) {
     std::vector<float> strengths;
@@ -79,6 +61,39 @@ void dropWeak(cv::Mat_<float>& maxima, const Request& request) {
     }
 }
 
+/// Replaces every row by the greatest values of the rows within `reach`, which reach `done` rows
+/// already. The time hardly depends on the reach.
+void spreadOverRows(cv::Mat values, int done, int reach) {
+    while (done < reach) {
+        const int step = std::min(done + 1, reach - done);
+        const cv::Mat before = values.clone();
+        cv::Mat upper = values.rowRange(0, values.rows - step);
+        cv::Mat lower = values.rowRange(step, values.rows);
+        cv::max(upper, before.rowRange(step, values.rows), upper);
+        cv::max(lower, before.rowRange(0, values.rows - step), lower);
+        done += step;
+    }
+}
+
+/// The greatest value in the box around each pixel. `reach` is no more than the size.
+cv::Mat_<float> findGreatestAround(const cv::Mat_<float>& values, cv::Size reach) {
+    // OpenCV takes time in proportion to the sides of its box.
+    constexpr int kShortReach = 16;
+    constexpr int kStrip = 64;  // few enough columns for the processor's cache
+    const cv::Size done(std::min(reach.width, kShortReach), std::min(reach.height, kShortReach));
+    cv::Mat_<float> greatest(values.size());
+    preferHugePages(greatest.data, greatest.total() * sizeof(float));
+    cv::dilate(values, greatest, boxAround(done));
+    for (int y = 0; y < greatest.rows && done.width < reach.width; ++y) {
+        spreadOverRows(greatest.row(y).reshape(1, greatest.cols), done.width, reach.width);
+    }
+    for (int x = 0; x < greatest.cols && done.height < reach.height; x += kStrip) {
+        spreadOverRows(greatest.colRange(x, std::min(x + kStrip, greatest.cols)), done.height,
+                       reach.height);
+    }
+    return greatest;
+}
+
 /// The strengths of the pixels that nothing within the minimum distance, along both axes, exceeds.
 cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle& region,
                                 const Mask* mask, const Request& request) {
@@ -86,9 +101,7 @@ cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle
     const auto within = [&](cv::Size limit) {
         return cv::Size(std::min(radius, limit.width), std::min(radius, limit.height));
     };
-    cv::Mat_<float> maxima(response.size());
-    preferHugePages(maxima.data, maxima.total() * sizeof(float));
-    cv::dilate(response, maxima, boxAround(within(response.size())));
+    cv::Mat_<float> maxima = findGreatestAround(response, within(response.size()));
     const Clearance clearance(mask, region, within(halfOf(request.window)));
     const double least = request.fillsCount ? std::numeric_limits<float>::min() : request.threshold;
     for (int y = 0; y < response.rows; ++y) {
@@ -103,9 +116,9 @@ cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle
     return maxima;
 }
 
-Feature toFeature(const Candidates& ranked, std::size_t rank, const Rectangle& region,
+Feature toFeature(const CornerCandidate& corner, unsigned int rank, const Rectangle& region,
                   const Size& window) {
-    return Feature(region.getX() + ranked[rank].x, region.getY() + ranked[rank].y, window, rank);
+    return Feature(region.getX() + corner.x, region.getY() + corner.y, window, rank);
 }
 
 std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle& region,
@@ -114,7 +127,7 @@ std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle&
         findMostIsolated(findLocalMaxima(response, region, mask, request), request.count);
     std::list<Feature> corners;
     for (std::size_t i = 0; i < ranked.size(); ++i) {
-        corners.push_back(toFeature(ranked, i, region, request.window));
+        corners.push_back(toFeature(ranked[i], i, region, request.window));
     }
     return corners;
 }
@@ -146,16 +159,39 @@ private:
     double _distance;
 };
 
-/// Takes the strongest candidates in turn, skipping those too close to one that was taken.
-std::list<Feature> selectStrongest(const Candidates& candidates, const Rectangle& region,
-                                   const Request& request) {
-    TakenArea taken(planes::toRect(region).size(), request.minimumDistance);
+/// Takes the strongest pixels in turn, of those that `qualifies` admits and whose windows lie in
+/// the region and are not masked, and skips what is too close to one that was taken.
+template <typename Qualifies, typename Strength>
+std::list<Feature> selectStrongest(const Rectangle& region, const Mask* mask,
+                                   const Request& request, Qualifies qualifies, Strength strength) {
+    const cv::Size size = planes::toRect(region).size();
+    const cv::Size half = halfOf(request.window);
+    const cv::Size end = size - half;
+    if (end.width <= half.width || end.height <= half.height) return {};
+    const Clearance clearance(mask, region, half);
+    TakenArea taken(size, request.minimumDistance);
+    const std::size_t mostCandidates = kCandidatesPerCorner * request.count;
 
     std::list<Feature> corners;
-    for (std::size_t i = 0; i < candidates.size() && corners.size() < request.count; ++i) {
-        if (taken.contains(candidates[i].x, candidates[i].y)) continue;
-        taken.surround(candidates[i].x, candidates[i].y);
-        corners.push_back(toFeature(candidates, i, region, request.window));
+    // The strongest may crowd around a few corners. Then those elsewhere are ranked next.
+    for (unsigned int rank = 0; corners.size() < request.count;) {
+        CornerRanking ranking(mostCandidates);
+        for (int y = half.height; y < end.height; ++y) {
+            for (int x = half.width; x < end.width; ++x) {
+                if (qualifies(x, y) && clearance.isClear(x, y) && !taken.contains(x, y)) {
+                    ranking.add({strength(x, y), x, y});
+                }
+            }
+        }
+        const Candidates candidates = ranking.finish();
+        for (const CornerCandidate& candidate : candidates) {
+            if (corners.size() == request.count) break;
+            const unsigned int id = rank++;
+            if (taken.contains(candidate.x, candidate.y)) continue;
+            taken.surround(candidate.x, candidate.y);
+            corners.push_back(toFeature(candidate, id, region, request.window));
+        }
+        if (candidates.size() < mostCandidates) break;
     }
     return corners;
 }
@@ -165,7 +201,7 @@ std::list<Feature> selectFromResponse(const cv::Mat_<float>& response, const Rec
     if (request.adaptive) return adaptiveNMS(response, region, mask, request);
     const auto strength = [&](int x, int y) { return response(y, x); };
     const auto qualifies = [&](int x, int y) { return response(y, x) > request.threshold; };
-    return selectStrongest(scan(region, mask, request, qualifies, strength), region, request);
+    return selectStrongest(region, mask, request, qualifies, strength);
 }
 
 std::list<Feature> selectFromGradients(const GradientField& field, const Rectangle& region,
@@ -175,7 +211,7 @@ std::list<Feature> selectFromGradients(const GradientField& field, const Rectang
         return field.smallerEigenvalue(x, y, half.width, half.height);
     };
     const auto qualifies = [&](int x, int y) { return field.energy(x, y) >= request.threshold; };
-    return selectStrongest(scan(region, mask, request, qualifies, strength), region, request);
+    return selectStrongest(region, mask, request, qualifies, strength);
 }
 
 int nearest(double value) {

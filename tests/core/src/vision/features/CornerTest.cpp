@@ -80,6 +80,32 @@ TEST_F(Corners, KeepTheirDistanceAndTheirRanks) {
     EXPECT_LT(corners.back().getID(), 1000U);
 }
 
+TEST_F(Corners, AreAsManyAsFitWhereTheStrongestCrowd) {
+    const GreyFrame photo("building.jpg");
+    ASSERT_TRUE(detector.detectCorners(corners, photo, {5, 5}, 100, 50, 0.2, false));
+    EXPECT_EQ(corners.size(), 100U);
+    EXPECT_TRUE(std::ranges::is_sorted(corners, std::less(), &Feature::getID));
+}
+
+TEST_F(Corners, AdaptiveOnesAreTheStrongestWithinTheirDistance) {
+    const GreyFrame photo("building.jpg");
+    for (const int distance : {10, 40, 150, 5000}) {
+        SCOPED_TRACE(distance);
+        ASSERT_TRUE(detector.detectCorners(corners, photo, {5, 5}, 1, 0, 0.2, false));
+        const Point<double> strongest = corners.front().getPosition();
+        ASSERT_TRUE(detector.detectCorners(corners, photo, {5, 5}, 999, distance, 0.2, true));
+        EXPECT_EQ(corners.front().getPosition(), strongest);
+        for (const Feature& a : corners) {
+            for (const Feature& b : corners) {
+                const Point<double> way = a.getPosition() - b.getPosition();
+                EXPECT_TRUE(&a == &b || std::abs(way.getX()) > distance ||
+                            std::abs(way.getY()) > distance);
+            }
+        }
+    }
+    EXPECT_EQ(corners.size(), 1U);
+}
+
 TEST_F(Corners, TheEdgeOfARegionMakesNone) {
     // Slanted stripes have no corners, unless they end.
     const GreyFrame stripes({200, 200},
@@ -99,11 +125,15 @@ TEST(AdaptiveSuppression, RanksByTheDistanceToAClearlyStrongerCandidate) {
     strengths(90, 150) = 1;
     const auto ranked = findMostIsolated(strengths, 9);
     ASSERT_EQ(ranked.size(), 4U);
-    const double expected[][2] = {{13, 60000}, {13, 54000}, {150, 12000}, {10, 9}};
+    const double expected[][2] = {{13, 60000}, {13, 55000}, {150, 20000}, {10, 9}};
     for (int i = 0; i < 4; ++i) {
         EXPECT_EQ(ranked[i].x, expected[i][0]);
         EXPECT_DOUBLE_EQ(ranked[i].value, expected[i][1]);
     }
+    // A dull picture has the same corners, and so has a turned one.
+    for (float& strength : strengths) strength *= strength > 0 ? 1e-4F : 1;
+    const auto dull = findMostIsolated(cv::Mat_<float>(strengths.t()), 9);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(dull.at(i).y, expected[i][0]);
 }
 
 TEST(AdaptiveSuppression, SpreadsCornersOverWidePicturesToo) {
@@ -124,7 +154,7 @@ TEST(AdaptiveSuppression, AgreesWithComparingEveryPairOfPixels) {
     std::vector<std::tuple<double, int, int>> expected;
     for (int y = 0; y < strengths.rows; ++y) {
         for (int x = 0; x < strengths.cols; ++x) {
-            double value = 12000.0 * strengths(y, x);
+            double value = 10000 * (1.0 + strengths(y, x));
             for (int v = std::max(y / side - 1, 0) * side;
                  v < std::min((y / side + 2) * side, strengths.rows); ++v) {
                 for (int u = std::max(x / side - 1, 0) * side;
