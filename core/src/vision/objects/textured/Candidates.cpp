@@ -30,6 +30,8 @@ constexpr unsigned int kFirstReach = 12;
 constexpr int kJerk = 8;
 
 constexpr unsigned int kMostCornersSeen = 2000;
+/// For each corner that is wanted, so many of the strongest pixels may hold one.
+constexpr unsigned int kPixelsPerCorner = 10;
 constexpr double kSeenSeparation = 3;
 constexpr std::size_t kMostGroundCorners = 40;
 constexpr std::size_t kFewestGroundCorners = 4;
@@ -124,6 +126,9 @@ std::list<Feature> ObjectTracker::detectCorners(const Image& frame, const Rectan
     if (!frame.clip(part, seen)) return corners;
     _featureDetector.detectCorners(corners, part, Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE),
                                    count, separation, CORNER_FEATURE_THRESHOLD, adaptive);
+    // A corner's id is its rank. The dull ones are mostly the ground's, or come and go.
+    corners.remove_if(
+        [&](const Feature& corner) { return corner.getID() >= kPixelsPerCorner * count; });
     for (Feature& corner : corners) {
         corner.setPosition(corner.getPosition() + Vector(seen.getX(), seen.getY()));
     }
