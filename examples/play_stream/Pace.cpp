@@ -1,12 +1,13 @@
 #include "Pace.h"
 
 #include <algorithm>
+#include <cmath>
 #include <thread>
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using Milliseconds = std::chrono::duration<double, std::milli>;
+using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, kTicksPerSecond>>;
 
 constexpr std::chrono::seconds kLongestDelay{1};
 /// Between two looks at what the user does.
@@ -18,10 +19,9 @@ constexpr double kDefaultPeriod = 40;
 bool Pace::waitFor(const FrameReader& frames, Window& window) {
     double milliseconds = kDefaultPeriod;
     frames.decoder().getFramePeriod(milliseconds);
-    if (const auto step = _steps.stepTo(frames.place().time)) {
-        milliseconds = *step * 1000.0 / kTicksPerSecond;
-    }
-    _due += std::chrono::duration_cast<Clock::duration>(Milliseconds(milliseconds));
+    const std::int64_t step =
+        _steps.stepTo(frames.place().time, std::llround(milliseconds * kTicksPerSecond / 1000));
+    _due += std::chrono::duration_cast<Clock::duration>(Ticks(step));
     // A player that was stopped for long goes on from there, and does not race.
     _due = std::max(_due, Clock::now() - kLongestDelay);
     while (Clock::now() < _due) {

@@ -49,7 +49,7 @@ VideoWriter::VideoWriter(std::ostream& out, const Size& size, const codecs::Vide
 }
 
 void VideoWriter::add(const Image& frame, std::optional<std::int64_t> time) {
-    _lastPTS += _steps.stepTo(time).value_or(_period);
+    _lastPTS += _steps.stepTo(time, _period);
     _decodingTimes.push_back(_lastPTS);
 
     const Size size = _encoder.getImageSize();

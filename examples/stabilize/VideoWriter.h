@@ -23,6 +23,8 @@ public:
     /// ticks, but breaks in the recording are closed.
     void add(const quarnel::Image& frame, std::optional<std::int64_t> time);
     void finish();
+    /// How many breaks were closed.
+    int breaks() const { return _steps.breaks(); }
 
 private:
     void writeCodedPictures();

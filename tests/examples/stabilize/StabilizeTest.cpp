@@ -63,6 +63,21 @@ TEST(StabilizeExample, KeepsThePaceOfSlowVideo) {
     }
 }
 
+TEST(StabilizeExample, KeepsTheLengthOfVideoThatLacksPackets) {
+    Bytes video = Clip({.frames = 100, .keyInterval = 250, .bFrames = 2}).bytes();
+    const auto third = video.begin() + video.size() / 3;
+    video.erase(third, third + video.size() / 5);
+    const Clip damaged(video);
+    const TemporaryDirectory folder;
+    const ProcessResult result = stabilize(damaged.path(), folder / "out.ts");
+    ASSERT_EQ(result.status, 0) << result.errors;
+    const auto lengthOf = [](const std::string& path) {
+        const auto frames = probe(path, "frame", "v:0");
+        return std::stol(frames.back().at("pts")) - std::stol(frames.front().at("pts"));
+    };
+    EXPECT_NEAR(lengthOf(folder / "out.ts"), lengthOf(damaged.path()), 9000);
+}
+
 TEST(StabilizeExample, FailsWithoutLosingAnything) {
     const Clip clip({.frames = 3});
     const Bytes before = clip.bytes();
