@@ -119,9 +119,19 @@ tic_template_matcher tic_multiscale_template_matcher::matcher_for(
     return matcher;
 }
 
+int tic_multiscale_template_matcher::first_level() const {
+    if (start_level != -1) return start_level;
+    // A template of fewer pixels resembles many places.
+    constexpr int kShortestSide = 12;
+    const int side = std::min(template_rect.width(), template_rect.height());
+    int level = search_pyramid.n_levels() - 1;
+    while (level > std::max(stop_level, 0) && (side >> level) < kShortestSide) --level;
+    return level;
+}
+
 bool tic_multiscale_template_matcher::run() {
     constexpr int kSlack = 3;
-    const int first = start_level == -1 ? search_pyramid.n_levels() - 1 : start_level;
+    const int first = first_level();
     score = 0;
     for (int level = first; level >= stop_level; --level) {
         const tic_rectangle<int> area =

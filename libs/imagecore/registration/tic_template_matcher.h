@@ -58,7 +58,7 @@ private:
     tic_grey_image search_mask;
 };
 
-/// Searches the whole area on the coarsest level, and three pixels around the match on each finer
+/// Searches the whole area on the first level, and three pixels around the match on each finer
 /// one. Rectangles and results are in the pixels of level 0.
 class tic_multiscale_template_matcher : public tic_template_match {
 public:
@@ -72,7 +72,7 @@ public:
     }
     void set_template_mask(const tic_grey_pyramid& pyramid) { template_mask_pyramid = pyramid; }
     void set_search_mask(const tic_grey_pyramid& pyramid) { search_mask_pyramid = pyramid; }
-    /// -1, the default, stands for the coarsest.
+    /// -1, the default, stands for the coarsest on which the template is not tiny.
     void set_start_level(int level) { start_level = level; }
     void set_stop_level(int level) { stop_level = level; }
 
@@ -81,6 +81,7 @@ public:
     bool run();
 
 private:
+    int first_level() const;
     tic_template_matcher matcher_for(int level, const tic_rectangle<int>& area) const;
 
     tic_float_pyramid template_pyramid;

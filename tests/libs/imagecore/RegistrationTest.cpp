@@ -193,6 +193,22 @@ TEST_F(Registration, TheTemplateMatcherFindsAShiftPastAMaskedBlot) {
     }
 }
 
+TEST_F(Registration, SmallTemplatesAreFoundHoweverHighThePyramid) {
+    const auto levels = [](const tic_grey_image& grey) {
+        return tic_make_dyadic_pyramid(tic_to_float(grey), 6);
+    };
+    tic_multiscale_template_matcher matcher;
+    matcher.set_search(levels(warped(image, translation(5.3, -3.6))), image.bounds());
+    int found = 0;
+    for (int i = 0; i < 12; ++i) {
+        const int x = 30 + 60 * (i % 4), y = 30 + 60 * (i / 4);
+        matcher.set_template(levels(image), {x, y, x + 24, y + 24});
+        found +=
+            matcher.run() && (matcher.get_displacement() - tnl_vector_2(5.3, -3.6)).norm() < 0.5;
+    }
+    EXPECT_GE(found, 11);
+}
+
 TEST_F(Registration, PlacementsWithNothingToCompareRankWorst) {
     const tic_float_image pixels = tic_to_float(image);
     tic_float_image dark = pixels.clone();
