@@ -161,6 +161,7 @@ private:
     bool attach(const TiePoint& tie);
     bool optimiseOrUndo();
     bool optimise();
+    bool liesOffTerrain() const;
     void setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints);
     void smoothKeys(const std::vector<Frame*>& keys);
     void holdFirstKey();

@@ -31,6 +31,11 @@ constexpr AdjustmentLimit kAdjustmentLimits[] = {
     {&SFMEngine::AdjustmentSummary::rmsTiePoints, 10, HealthRecord::kTiePointDiscrepancy},
 };
 
+/// Of the cameras' height over the landmarks. A field of view or an altitude that is off by a tenth
+/// raises or lowers these by about half as much, since the priors hold them back.
+constexpr double kLargestHeightShare = 0.04;
+constexpr double kPositionError = 5;  ///< In metres, as GPS wanders.
+
 /// Breaks are frequent when none of so many runs has lasted so many seconds.
 constexpr std::size_t kRunsRemembered = 5;
 constexpr double kLongRun = 30;
@@ -178,8 +183,24 @@ bool GeoTrackerEngine::optimise() {
         _run->usedTiePoints = withTiePoints;
         compareAgain();
         compareKeys(keys);
+        if (!withTiePoints && liesOffTerrain()) _health.raise(HealthRecord::kHeightDiscrepancy);
     }
     return mostFit;
+}
+
+// What the metadata say of the way, and of the camera, gives the landmarks other heights than the
+// terrain has. The longer the way, the less do errors of the positions count.
+bool GeoTrackerEngine::liesOffTerrain() const {
+    std::vector<int> ids;
+    std::vector<tmv_camera> cameras;
+    _run->sfm.getKeyCameras(ids, cameras);
+    double way = 0;
+    for (const tmv_camera& camera : cameras) {
+        const tnl_vector_3 moved =
+            CameraUtils::CameraCentre(camera) - CameraUtils::CameraCentre(cameras.front());
+        way = std::max(way, moved.norm());
+    }
+    return std::abs(_run->sfm.shareOverTerrain()) > kLargestHeightShare + kPositionError / way;
 }
 
 void GeoTrackerEngine::setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints) {

@@ -42,6 +42,21 @@ double SFMEngine::medianHeightOverTerrain() const {
     return tnl_median(heights);
 }
 
+double SFMEngine::shareOverTerrain() const {
+    if (_keys.empty() || _landmarks.empty()) return 0;
+    const auto heightOf = [this](const tnl_vector_3& point) {
+        return _settings.geodesy->convertECEFtoGeodetic(toPoint(point), gis::Geodesy::GEOID)
+            .getAltitude();
+    };
+    std::vector<double> heights;
+    for (const Landmark& landmark : _landmarks) heights.push_back(heightOf(landmark.position));
+    double aboveThem = -tnl_median(heights);
+    for (const Key& key : _keys) {
+        aboveThem += heightOf(CameraUtils::CameraCentre(key.camera)) / _keys.size();
+    }
+    return medianHeightOverTerrain() / aboveThem;
+}
+
 void SFMEngine::seedLandmarksFromGround(int id) {
     resetStatistics();
     const int index = findKeyIndex(id);

@@ -89,6 +89,8 @@ public:
     /// Keeps the landmarks that are seen on enough keys and fit them, and returns their RMS error
     /// in standard deviations. The statistics' ratio is of those that are seen often enough.
     double pruneLandmarks(int minObservations);
+    /// How far most landmarks lie above the terrain, as a share of the cameras' height above them.
+    double shareOverTerrain() const;
 
     // The camera of any other frame
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <random>
@@ -240,6 +241,30 @@ TEST_F(GeoTrackerEngineTest, TellsThatTheFieldOfViewIsFarOff) {
     });
     EXPECT_THAT(health, Contains("Large camera angle discrepancy compared to metadata"));
 }
+
+struct ScaleTest : GeoTrackerEngineTest,
+                   testing::WithParamInterface<std::tuple<double, double, bool>> {};
+
+TEST_P(ScaleTest, TellsThatTheGroundIsNearerOrFartherThanTheMetadataSay) {
+    const auto [fieldOfView, metresTooHigh, isTold] = GetParam();
+    settings.windowSize = 30;
+    // The scene is seen from the side through a narrow lens, where loose priors would hide it.
+    settings.azimuthSigma = settings.elevationSigma = settings.rollSigma = 0.2;
+    settings.heightPriorSigma = 2000;
+    fly(200, [&, scale = fieldOfView, raised = metresTooHigh](int, Pose& pose) {
+        pose.horizontalFOV *= scale;
+        pose.verticalFOV *= scale;
+        pose.altitude += raised;
+        return true;
+    });
+    const auto text = "Large height discrepancy compared to DEM";
+    EXPECT_EQ(std::ranges::count(health, text) > 0, isTold);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ScaleTest,
+                         testing::Values(std::tuple(1, 0, false), std::tuple(1, 20, false),
+                                         std::tuple(1.2, 0, true), std::tuple(0.8, 0, true),
+                                         std::tuple(1, 250, true)));
 
 TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
     RaisedHills raised;
