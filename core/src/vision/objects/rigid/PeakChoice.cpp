@@ -74,7 +74,9 @@ auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
     const Rectangle& pattern = object._template.region;
     const int separation =
         toPixel(std::min(pattern.getWidth(), pattern.getHeight()) * PEAK_OVERLAP_ALLOWANCE);
-    const std::vector<Peak> peaks = seek(_correlator, *object._templateImage, pattern, frame,
+    // A vehicle that is just driving into the picture may begin with a box that sticks out.
+    const Rectangle visible = pattern.intersection(planes::bounds(*object._templateImage));
+    const std::vector<Peak> peaks = seek(_correlator, *object._templateImage, visible, frame,
                                          object._searchRegion, MAXIMUM_CANDIDATES, separation);
     if (peaks.empty()) return std::nullopt;
 
