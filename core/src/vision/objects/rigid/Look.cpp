@@ -28,6 +28,9 @@ constexpr float kContrastShare = 0.2;
 /// What a pixel that differs from both the object and the ground takes from the evidence. One that
 /// shows the ground takes all.
 constexpr float kPenalty = 0.3;
+/// What one that is out of the picture takes: so little that an object that leaves the picture does
+/// not slide back into it.
+constexpr float kUnseenPenalty = 0.15;
 /// The share of the usual evidence that leaves no doubt.
 constexpr double kOrdinaryEvidence = 0.5;
 constexpr double kInitialEvidence = 0.15;
@@ -354,9 +357,11 @@ void Look::learn(const Pose& found) {
     if (told < kLeastTold * all) _usualLasting = 0;
     _start.light *= _ground.light();
     _ground.learn(_frame, boxOf(pose));
-    // They fall slowly, or an object that is slowly covered would seem to be all there.
-    const auto renew = [](double& usual, double now) {
-        usual += (now - usual) * (now > usual ? 0.3 : 0.03);
+    // They fall slowly, or an object that is slowly covered would seem to be all there, and not at
+    // all for one that leaves the picture.
+    const double fall = shown.area() == area ? 0.03 : 0;
+    const auto renew = [&](double& usual, double now) {
+        usual += (now - usual) * (now > usual ? 0.3 : fall);
     };
     renew(_usualEvidence, _evidence);
     renew(_usualLikeness, _likeness);
@@ -564,7 +569,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y)) {
-            different += weight * kPenalty;
+            different += weight * kUnseenPenalty;
             continue;
         }
         const Colour now = shown(x, y);
