@@ -4,7 +4,10 @@
 #include <cmath>
 #include <cstddef>
 #include <opencv2/imgproc.hpp>
+#include <optional>
 #include <vector>
+
+#include "core/src/image/PlaneViews.h"
 
 namespace quarnel::vision::objects {
 namespace {
@@ -24,6 +27,12 @@ constexpr float kSurest = 0.9F;
 constexpr float kPatchy = 3;
 /// The share of a box that an object fills. If less stands out, its colours do not tell it.
 constexpr float kLeastObject = 0.1F;
+/// How much of a side of the box the end of an object covers that goes on beyond it.
+constexpr float kLeastEnd = 0.08F;
+/// How much of the object may lie beyond each side, as a share of the box.
+constexpr double kMostCutOff = 0.14;
+/// In pixels: the ground that is looked at beyond that.
+constexpr int kBeyond = 6;
 /// In pixels from the box: its edge is blurred.
 constexpr double kBlur = 1;
 
@@ -143,7 +152,70 @@ void leaveOutOthers(const View& shown, const Box& box, View& told) {
     });
 }
 
+/// In pixels: how far the object goes on that way from a side of its box. Nothing if that is out of
+/// sight, or if it goes on so far that it is something else.
+std::optional<int> reachBeyond(const cv::Mat1b& object, cv::Rect side, const cv::Point& way,
+                               const cv::Size& most) {
+    for (int reach = 0; reach <= most.width * std::abs(way.x) + most.height * std::abs(way.y);
+         ++reach) {
+        side += way;
+        const cv::Rect seen = side & cv::Rect({}, object.size());
+        if (seen.empty()) return std::nullopt;
+        if (cv::countNonZero(object(seen)) < kLeastEnd * seen.area()) return reach;
+    }
+    return std::nullopt;
+}
+
+/// What goes on at one end only is rather something beside the object.
+int cutOff(const std::optional<int>& first, const std::optional<int>& last) {
+    return first && last ? std::min(*first, *last) : first.value_or(last.value_or(0));
+}
+
 }  // namespace
+
+Rectangle completed(const Image& frame, const Rectangle& region, int shrinkage) {
+    const Size size(region.getWidth() / shrinkage, region.getHeight() / shrinkage);
+    const Rectangle box(region.getX() / shrinkage, region.getY() / shrinkage, size);
+    const cv::Size most(toPixel(kMostCutOff * size.getWidth()),
+                        toPixel(kMostCutOff * size.getHeight()));
+    Rectangle area = box;
+    area.grow(std::max(most.width, most.height) + kBeyond);
+    const View shown = View::of(frame, area, shrinkage);
+    area = shown.area();
+
+    const cv::Rect inBox = planes::toRect(box) - cv::Point(area.getX(), area.getY());
+    const cv::Rect near(inBox.tl() - cv::Point(most) - cv::Point(1, 1),
+                        inBox.br() + cv::Point(most) + cv::Point(1, 1));
+    std::vector<Colour> inside, around;
+    forEachPixel(area, [&](int x, int y) {
+        const cv::Point place(x - area.getX(), y - area.getY());
+        if (inBox.contains(place)) {
+            inside.push_back(shown.pixel(x, y));
+        } else if (!near.contains(place)) {
+            around.push_back(shown.pixel(x, y));
+        }
+    });
+    if (inside.empty() || around.empty()) return region;
+    const Colours colours(inside, around);
+    cv::Mat1b object(area.getHeight(), area.getWidth());
+    forEachPixel(area, [&](int x, int y) {
+        object(y - area.getY(), x - area.getX()) =
+            colours.likelihood(shown.pixel(x, y), /*guess=*/0.5F) > 0.5F;
+    });
+
+    const cv::Rect left(inBox.x, inBox.y, 1, inBox.height);
+    const cv::Rect top(inBox.x, inBox.y, inBox.width, 1);
+    const int across =
+        cutOff(reachBeyond(object, left, {-1, 0}, most),
+               reachBeyond(object, left + cv::Point(inBox.width - 1, 0), {1, 0}, most));
+    const int down =
+        cutOff(reachBeyond(object, top, {0, -1}, most),
+               reachBeyond(object, top + cv::Point(0, inBox.height - 1), {0, 1}, most));
+    if (std::max(across, down) <= kBlur) return region;
+    return {region.getX() - across * shrinkage, region.getY() - down * shrinkage,
+            Size(region.getWidth() + 2 * across * shrinkage,
+                 region.getHeight() + 2 * down * shrinkage)};
+}
 
 void outline(View& shown, const Box& box) {
     const Rectangle& area = shown.area();

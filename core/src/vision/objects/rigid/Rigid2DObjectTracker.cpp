@@ -9,6 +9,7 @@
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/Look.h"
+#include "core/src/vision/objects/rigid/Outline.h"
 #include "libs/checks/Guarded.h"
 
 namespace quarnel::vision {
@@ -123,8 +124,11 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     if (!object._template.captured) {
         object._templateImage = converted(*_previousFrame, Image::GREYSCALE);
         if (!object._templateImage) return false;
-        object._look = std::make_unique<Look>(_previousFrame, object._template.region,
-                                              object._template.anchor);
+        const Rectangle& region = object._template.region;
+        object._look = std::make_unique<Look>(
+            _previousFrame,
+            completed(*_previousFrame, region, Look::shrinkageFor(region.getSize())),
+            object._template.anchor);
         object._template.captured = true;
     }
     const Vector correction = object._course.correction;

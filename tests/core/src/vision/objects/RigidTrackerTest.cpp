@@ -534,6 +534,34 @@ TEST_F(RigidTrackerTest, HoldsAPlainCarByItsOutline) {
     }
 }
 
+TEST_F(RigidTrackerTest, HoldsAPlainCarWhoseFirstBoxCutsOffItsEnds) {
+    std::mt19937 random;
+    std::uniform_real_distribution<double> brightness(60, 180);
+    std::vector<double> leaves(100 * 75);
+    for (double& leaf : leaves) leaf = brightness(random);
+    for (const double degrees : {0, 20, 45, 90}) {
+        const double turn = degrees * std::numbers::pi / 180;
+        const Vector ahead(std::cos(turn), std::sin(turn));
+        const auto drawn = [&](const Vector& centre) {
+            return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre;
+                const bool isCar = std::abs(offset.dot(ahead)) < 25 &&
+                                   std::abs(offset.dot(Vector(-ahead.getY(), ahead.getX()))) < 10;
+                return isCar ? 30 : leaves[y / 4 * 100 + x / 4];
+            });
+        };
+        const Vector home(150, 100);
+        ASSERT_TRUE(tracker.initialize(drawn(home)));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(home, degrees, Size(40, 16)), 1));
+        for (int i = 1; i <= 60; ++i) {
+            const Vector truth = home + ahead * (1.5 * i);
+            ASSERT_TRUE(tracker.track(object, drawn(truth), 1));
+            ASSERT_EQ(object.getSearchingCount(), 0U) << degrees << " in " << i;
+            ASSERT_LT((object.getPosition() - truth).getLength(), 3) << degrees << " in " << i;
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, HoldsAPlainLorryThatSlowlyDrivesOffInACurve) {
     std::mt19937 random;
     std::uniform_real_distribution<double> brightness(35, 165);
@@ -1043,6 +1071,45 @@ TEST_F(RigidTrackerTest, HoldsACarOfWhichAThirdHasLeftTheFrame) {
     start({350, 150});
     for (int i = 1; i <= 50; ++i) EXPECT_LT(errorAt({350.0 + std::min(i, 42), 150}), 3) << i;
     EXPECT_EQ(object.getSearchingCount(), 0U);
+}
+
+TEST_F(RigidTrackerTest, FollowsACarThatDrivesIntoThePictureFromTheFirstBoxOn) {
+    const double edge = SpriteScene::kSide / 2.0;
+    start({edge - 4, 150});
+    ASSERT_LT(object.getRegion().getX(), 0);
+    for (int i = 1; i <= 20; ++i) EXPECT_LT(errorAt({edge - 4 + 2 * i, 150}), 1) << i;
+    EXPECT_EQ(object.getSearchingCount(), 0U);
+}
+
+TEST_F(RigidTrackerTest, DoesNotSlideBackIntoThePictureOffALorryThatLeavesIt) {
+    std::mt19937 random;
+    std::uniform_real_distribution<double> brightness(140, 170);
+    std::vector<double> gravel(100 * 75);
+    for (double& stone : gravel) stone = brightness(random);
+    for (const double speed : {1.0, 4.0}) {
+        const Vector ahead(std::cos(0.35), std::sin(0.35));
+        const Vector aside(-ahead.getY(), ahead.getX());
+        const auto isIn = [&](const Vector& offset) {
+            return std::abs(offset.dot(ahead)) < 45 && std::abs(offset.dot(aside)) < 15;
+        };
+        const auto drawn = [&](const Vector& centre) {
+            return GreyFrame(Size(400, 300), [&](int x, int y) -> double {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre;
+                if (isIn(offset)) return offset.dot(ahead) > 28 ? 60 : 200;
+                const double ground = gravel[y / 4 * 100 + x / 4];
+                return isIn(offset + Vector(12, 14)) ? ground / 2 : ground;  // its shadow
+            });
+        };
+        const Vector home(250, 150);
+        ASSERT_TRUE(tracker.initialize(drawn(home)));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(home, 20, Size(90, 30)), 1));
+        for (int i = 1; i * speed < 230; ++i) {
+            const Vector truth = home + ahead * (speed * i);
+            ASSERT_TRUE(tracker.track(object, drawn(truth), 1));
+            if (object.getSearchingCount() > 0) continue;
+            EXPECT_LT((object.getPosition() - truth).getLength(), 15) << speed << " in " << i;
+        }
+    }
 }
 
 TEST_F(RigidTrackerTest, DoesNotChooseAmongTwinsForACarThatWasHiddenForLong) {
