@@ -73,8 +73,12 @@ private:
         double total = 0;
     };
 
-    /// In `_frame`, before which the `camera` has moved the picture.
-    bool trackOne(Rigid2DObject& object, double deltaT, const objects::Similarity& camera);
+    /// In `_frame`, before which the `camera` has moved the picture. `objects` are all.
+    bool trackOne(Rigid2DObject& object, double deltaT, const objects::Similarity& camera,
+                  const std::list<Rigid2DObject*>& objects);
+    /// Tells the object where the others are.
+    void separate(Rigid2DObject& object, double deltaT, const objects::Similarity& camera,
+                  const std::list<Rigid2DObject*>& objects) const;
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     Rectangle visiblePart(const Rectangle& region, const Rigid2DObject& object) const;
     static double reachFor(const Rigid2DObject& object);

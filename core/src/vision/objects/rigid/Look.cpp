@@ -72,6 +72,10 @@ constexpr int kLost = 4;
 /// After so many, it has left the place where it was last seen.
 constexpr int kLongLost = 10;
 
+/// The share of what two objects have in common that must differ more from the other to tell that
+/// this one is on top.
+constexpr float kOnTop = 0.1F;
+
 /// How many pixels the first, coarse search looks at.
 constexpr std::size_t kCoarse = 150;
 constexpr double kLeastReach = 3;
@@ -188,10 +192,72 @@ Look::Pose Look::moved(const Pose& pose, const Similarity& motion) {
 
 Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& camera) {
     _frame = std::move(frame);
+    _others.clear();
     const Similarity motion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage));
     _start = moved(_start, motion);
     _pose = moved(_pose, motion);
     return motion.zoomed(_shrinkage);
+}
+
+View Look::compare(const Rectangle& area, const Pose& expected) const {
+    View shown = _ground.compare(*_frame, area);
+    for (const Other& other : _others) markOther(other, expected, shown);
+    return shown;
+}
+
+void Look::markOther(const Other& other, const Pose& expected, View& shown) const {
+    /// An object as it should look at a pose.
+    class Sight {
+    public:
+        Sight(const Look& look, const Pose& pose, Memory memory)
+            : _look(look),
+              _light(look, pose),
+              _toLook(placementOf(pose).inverse()),
+              _memory(memory) {}
+        /// From 0 to 1: how far `now` differs from what is there; nothing beside the object.
+        std::optional<float> operator()(double x, double y, const Colour& now) const {
+            const double u = _toLook.x(x, y);
+            const double v = _toLook.y(x, y);
+            const Pixel* pixel = _look.pixelAt(u, v);
+            if (!pixel || pixel->seen == 0 || pixel->weight < 0.5F) return std::nullopt;
+            const float usual = std::max(kNoise, kNoisePerChange * _look._usualChange) +
+                                squared(pixel->slopeX) + squared(pixel->slopeY);
+            return difference(*pixel, now, _light(u, v), usual, _memory);
+        }
+
+    private:
+        const Look& _look;
+        Light _light;
+        Similarity _toLook;
+        Memory _memory;
+    };
+
+    const double zoom = static_cast<double>(_shrinkage) / other.look->_shrinkage;
+    Pose pose = other.look->_pose;
+    pose.centre = other.centre * (1.0 / other.look->_shrinkage);
+    if (other.look->_frame != _frame) pose.angle += other.look->_turn;
+    const Box box(Similarity(pose.centre * (1 / zoom), pose.angle, pose.scale / zoom),
+                  other.look->_size.getWidth() / 2.0, other.look->_size.getHeight() / 2.0);
+    const Rectangle area = box.bounds().intersection(shown.area());
+    const Sight own(*this, expected, Memory::First);
+    const Sight others(*other.look, pose, Memory::All);
+    std::vector<Colour*> marked;
+    float both = 0, unlikeOwn = 0, unlikeOther = 0;
+    for (int y = area.getY(); y < area.getTop(); ++y) {
+        for (int x = area.getX(); x < area.getRight(); ++x) {
+            Colour& now = shown.pixel(x, y);
+            const auto theirs = others((x + 0.5) * zoom, (y + 0.5) * zoom, now);
+            if (!theirs) continue;
+            if (*theirs < 0.5F) marked.push_back(&now);
+            const auto ours = own(x + 0.5, y + 0.5, now);
+            if (!ours) continue;
+            ++both;
+            unlikeOwn += *ours;
+            unlikeOther += *theirs;
+        }
+    }
+    if (unlikeOther > unlikeOwn + kOnTop * both) return;
+    for (Colour* now : marked) (*now)[3] = 2;
 }
 
 void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
@@ -236,6 +302,10 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
     float known = 0;
     const bool isLost = _missed >= kLost;
     const double mostChangeAround = kMostChangeAround + (isLost ? 0 : _usualChangeAround);
+    Pose expected = _pose;
+    expected.centre = starts.front() * (1.0 / _shrinkage);
+    expected.angle += _turn;
+    expected.light *= _ground.light();
     const auto seek = [&](const Vector& start, double range, double leastLikeness = 0) {
         Pose there = _pose;
         there.centre = start;
@@ -243,7 +313,11 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
         // The box may turn, and needs what lies right next to it.
         const double side = (_size.getWidth() + _size.getHeight()) / 4.0 * there.scale;
         area.grow(truncateTo<int>(range + 6 + side));
-        const View shown = _ground.compare(*_frame, area);
+        const View shown = compare(area, expected);
+        _expected = expected.centre;
+        _hidden = _missed > 0 ? 0 : meanOf(shown, expected, [](const Pixel&, const Colour& now) {
+            return showsOther(now) ? 1.0F : 0.0F;
+        });
         there = search(shown, there.centre, range);
         const bool stands = hasStayed(there);
         if (stands) {
@@ -310,7 +384,7 @@ void Look::learn(const Pose& found) {
     // Where the ground is known, what has changed and looks like the object belongs to it.
     Rectangle area = boxOf(pose).bounds();
     area.grow(3);
-    const View shown = _ground.compare(*_frame, area);
+    const View shown = compare(area, pose);
     if (_fit == Fit::Tight) learnShades(shown, pose);
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
@@ -323,6 +397,7 @@ void Look::learn(const Pose& found) {
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y) || !_ground.isKnownAt(x, y)) continue;
         const Colour now = shown(x, y);
+        if (showsOther(now)) continue;
         const float light = lightOn(pixel.x, pixel.y);
         // An object that stands out may differ much from its first look. Dull ground that changes a
         // little would pass for a part of it, but looks more like the ground. So may limbs that
@@ -508,10 +583,11 @@ void Look::learnShades(const View& shown, Pose& pose) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         const Colour now = shown.contains(x, y) ? shown(x, y) : Colour::Zero();
-        parts.push_back({.own = pixel.colour,
-                         .now = now,
-                         .weight = _ground.isKnownAt(x, y) ? pixel.weight * now[3] : 0,
-                         .expected = light(pixel.x, pixel.y)});
+        parts.push_back(
+            {.own = pixel.colour,
+             .now = now,
+             .weight = _ground.isKnownAt(x, y) && !showsOther(now) ? pixel.weight * now[3] : 0,
+             .expected = light(pixel.x, pixel.y)});
     }
     const float mean = _shades.learn(parts, columns);
     if (!_shades.areEven()) pose.light = mean;
@@ -573,6 +649,8 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
             continue;
         }
         const Colour now = shown(x, y);
+        // What another object hides tells nothing.
+        if (showsOther(now)) continue;
         const float unlike = difference(pixel, now, light(pixel.x, pixel.y), tolerance, memory);
         lasting += pixel.lasting * now[3] * (1 - unlike);
         changed += weight * now[3];
@@ -590,7 +668,9 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
 /// Ground that has never been seen without the object hardly tells where it is, unlike what the
 /// object covers ahead. So a plain one would slide ahead, if its outline did not hold it.
 double Look::rank(const View& shown, const Pose& pose, std::size_t stride) const {
-    const double evidence = match(shown, pose, stride).evidence;
+    const double evidence =
+        match(shown, pose, stride).evidence - _hidden * (pose.centre - _expected).getLength() /
+                                                  std::min(_size.getWidth(), _size.getHeight());
     const double unknown = 1 - _ground.known();
     if (_fit == Fit::Loose || unknown <= 0) return evidence;
     return evidence - unknown * overhang(shown, pose, stride);
@@ -607,6 +687,7 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
         const double y = place.y(left, up);
         if (!shown.contains(x, y)) return;
         const Colour now = shown(x, y);
+        if (showsOther(now)) return;
         const float alike = 1 - std::min(1.0F, squared(now - _mean * light(left, up)) / tolerance);
         // The ground may have looked like that from the start, but where the object stood.
         const Pixel* before =
@@ -670,6 +751,8 @@ Colour Look::rimOf(const View& shown, const Pose& pose) const {
     int count = 0;
     visitRim(shown, pose, [&](const Colour& colour) {
         sum += colour;
+        // Beside another object, it still ends there.
+        if (showsOther(colour)) sum[3] -= colour[3];
         ++count;
     });
     return sum / std::max(1, count);
@@ -778,6 +861,7 @@ Look::Pose Look::refine(const View& shown, Pose pose) const {
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y)) continue;
         const Colour now = shown(x, y);
+        if (showsOther(now)) continue;
         const float light = lightOn(pixel.x, pixel.y);
         Colour error = now - pixel.colour * light;
         if (squared(error) >= tolerance) continue;

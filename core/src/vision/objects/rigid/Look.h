@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "core/src/vision/objects/rigid/Box.h"
@@ -48,6 +49,12 @@ public:
     /// and leave out a limb.
     enum class Fit { Tight, Loose };
 
+    /// Another object, which is surely seen and is at `centre` in the latest frame.
+    struct Other {
+        const Look* look;
+        Point<double> centre;
+    };
+
     /// How many times smaller the pictures are that show enough of an object of that size.
     static int shrinkageFor(const Size& size);
 
@@ -58,6 +65,13 @@ public:
     /// ground has moved.
     objects::Similarity follow(std::shared_ptr<const Image> frame,
                                const objects::Similarity& camera);
+    /// Says that both show the same thing, or one a part of the other.
+    void join(const Look& other) { _thing = other._thing; }
+    bool isJoined(const Look& other) const { return _thing == other._thing; }
+    /// Until the next frame, what shows these is not taken for the object.
+    void setOthers(std::vector<Other> others) { _others = std::move(others); }
+    /// Whether it has turned to that frame.
+    bool isAt(const std::shared_ptr<const Image>& frame) const { return _frame == frame; }
     /// Looks where the object was at first, so that `find` heeds little what is still there, unless
     /// that may be the object itself: wherever `find` looks, or only near the places where it is
     /// `expected`, and then `find` goes no farther than its reach. Once the object has been told
@@ -126,6 +140,11 @@ private:
     /// The object's box, which turns with it.
     objects::Box boxOf(const Pose& pose) const;
     static Pose moved(const Pose& pose, const objects::Similarity& motion);
+    /// What the frame shows there, with the change of the ground as the fourth value. More than 1
+    /// marks what shows another object, unless the object hides that where it is `expected`.
+    objects::View compare(const Rectangle& area, const Pose& expected) const;
+    void markOther(const Other& other, const Pose& expected, objects::View& shown) const;
+    static bool showsOther(const objects::Colour& now) { return now[3] > 1; }
     Pose search(const objects::View& shown, const Point<double>& start, double reach) const;
     /// Takes one Gauss-Newton step.
     Pose refine(const objects::View& shown, Pose pose) const;
@@ -192,6 +211,10 @@ private:
     float _usualChange = 0;  ///< Of its own colours since the first picture.
     Size _size;
     Ground _ground;
+    std::shared_ptr<const char> _thing = std::make_shared<const char>();
+    std::vector<Other> _others;
+    Point<double> _expected;   ///< Its place in the latest frame.
+    double _hidden = 0;        ///< The share of it that others hide there, while it is seen.
     Pose _start;               ///< Of the ground on which the object was first seen.
     bool _isExpected = false;  ///< At places that are known.
     Pose _pose;

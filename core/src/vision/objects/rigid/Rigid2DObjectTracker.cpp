@@ -52,6 +52,9 @@ constexpr double kAlike = 0.7;
 /// How far they are sought to each side, in double sides of the object.
 constexpr int kNeighbours = 2;
 
+/// The overlap of the regions of one thing that is tracked twice, or of a part of it.
+constexpr double kSameThing = 0.8;
+
 /// The share of an object that tells something of its speed.
 constexpr double kLeastSeen = 0.1;
 
@@ -63,6 +66,15 @@ std::shared_ptr<const Image> converted(const Image& frame, Image::ColorSpaceEnum
 
 double sideOf(const TrackedObject& object) {
     return std::min(object.getRegion().getWidth(), object.getRegion().getHeight());
+}
+
+double areaOf(const Rectangle& region) {
+    return static_cast<double>(region.getWidth()) * region.getHeight();
+}
+
+/// As a share of the smaller one.
+double overlap(const Rectangle& a, const Rectangle& b) {
+    return areaOf(a.intersection(b)) / std::min(areaOf(a), areaOf(b));
 }
 
 Rectangle around(const Vector& centre, double width, double height) {
@@ -108,7 +120,7 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
         const Similarity camera = groundMotion(*previousGrey, *_greyFrame);
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
-            if (object && !trackOne(*object, *deltaT, camera)) return false;
+            if (object && !trackOne(*object, *deltaT, camera, objects)) return false;
             ++deltaT;
         }
         return true;
@@ -117,8 +129,28 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
     return tracked;
 }
 
-bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
-                                    const Similarity& camera) {
+/// Where two of them cross, the one below would go along with the one on top.
+void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT, const Similarity& camera,
+                                    const std::list<Rigid2DObject*>& objects) const {
+    std::vector<Look::Other> others;
+    for (const Rigid2DObject* other : objects) {
+        if (!other || other == &object || !other->_look) continue;
+        if (object._course.moveCount == 0 && overlap(object._region, other->_region) > kSameThing) {
+            object._look->join(*other->_look);
+        }
+        if (other->_course.searchingCount > 0 || object._look->isJoined(*other->_look)) continue;
+        Vector place = other->_position;
+        if (!other->_look->isAt(_frame)) {
+            if (other->_course.correction == Vector()) place = camera(place);
+            place = place + other->_course.velocity * deltaT;
+        }
+        others.push_back({other->_look.get(), place});
+    }
+    object._look->setOthers(std::move(others));
+}
+
+bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT, const Similarity& camera,
+                                    const std::list<Rigid2DObject*>& objects) {
     if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
     if (deltaT == 0) return true;
     if (!object._template.captured) {
@@ -138,6 +170,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
         _frame,
         isCorrected ? camera.taking(object._position - correction, object._position) : camera));
     object.predict(deltaT);
+    separate(object, deltaT, camera, objects);
 
     const Search search = planSearch(object, deltaT);
     object._searchRegion = visiblePart(search.region, object);
@@ -191,7 +224,8 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     const Rigid2DObject::Course& course = object._course;
     const double reach = reachFor(object);
     std::vector<Vector> starts{object._expectedPosition};
-    if (!course.wasMeasured() || (peak.position - starts[0]).getLength() < farthestFor(object)) {
+    const double farthest = std::min(farthestFor(object), kFarthest * sideOf(object));
+    if (!course.wasMeasured() || (peak.position - starts[0]).getLength() < farthest) {
         starts.push_back(peak.position);
     }
     if (object._sighting.count > 0) starts.push_back(object._sighting.expected);
