@@ -845,6 +845,40 @@ TEST_F(RigidTrackerTest, FindsACarAgainBetweenTwoOthers) {
     EXPECT_LT((object.getPosition() - centre(30)).getLength(), 2);
 }
 
+TEST_F(RigidTrackerTest, LeavesNoCarToTheLorryThatDrivesOverIt) {
+    const auto carAt = [](int frame) { return Vector(60 + 1.2 * frame, 100); };
+    const auto lorryAt = [](int frame) { return Vector(122, 167.5 - 1.5 * frame); };
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const Vector onCar = Vector(x + 0.5, y + 0.5) - carAt(frame);
+            const Vector onLorry = Vector(x + 0.5, y + 0.5) - lorryAt(frame);
+            if (std::abs(onLorry.getX()) < 16 && std::abs(onLorry.getY()) < 36) {
+                return onLorry.getY() < 0 ? 175 : 215;
+            }
+            const bool isCar = std::abs(onCar.getX()) < 14 && std::abs(onCar.getY()) < 6;
+            if (!isCar) return *planes::at(ground, x, y);
+            return std::abs(std::abs(onCar.getX()) - 7) < 2 ? 40 : 210;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    // Whoever follows a car twice follows both.
+    Rigid2DObject again, lorry;
+    ASSERT_TRUE(object.initialize(Rectangle(46, 94, Size(28, 12)), 1));
+    ASSERT_TRUE(again.initialize(Rectangle(45, 93, Size(30, 14)), 2));
+    ASSERT_TRUE(lorry.initialize(Rectangle(106, 132, Size(32, 72)), 3));
+    for (int i = 1; i <= 85; ++i) {
+        ASSERT_TRUE(tracker.track({&object, &again, &lorry}, drawn(i), 1.0));
+        for (const Rigid2DObject* car : {&object, &again}) {
+            if (car->getSearchingCount() > 0 && i > 25 && i < 85) continue;
+            EXPECT_EQ(car->getSearchingCount(), 0U) << car->getID() << " in " << i;
+            EXPECT_LT((car->getPosition() - carAt(i)).getLength(), 3)
+                << car->getID() << " in " << i;
+        }
+    }
+    EXPECT_LT((lorry.getPosition() - lorryAt(85)).getLength(), 3);
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeAVanishedObjectForAStandingOne) {
     start({200, 150});
     for (int i = 0; i < 20; ++i) ASSERT_TRUE(tracker.track(object, scene.ground(), 1));
