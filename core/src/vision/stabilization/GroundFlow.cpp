@@ -6,6 +6,7 @@
 #include <random>
 
 #include "core/src/image/PlaneViews.h"
+#include "core/src/vision/stabilization/ShiftFinder.h"
 #include "libs/imagecore/primitives/PointSearch.h"
 #include "libs/imagecore/primitives/Views.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
@@ -66,6 +67,11 @@ constexpr double kClearShare = 0.5;
 constexpr double kSurelyFollowed = 8;
 /// Coarser levels would show little of the ground between things that move.
 constexpr int kPlacingLevel = 1;
+constexpr std::size_t kShifts = 4;
+/// Where so many of the corners tell the same, as in a sharp picture that is half sky, the camera
+/// moved otherwise only if that suits so many times as much of the picture.
+constexpr double kCommonShare = 0.5;
+constexpr double kLeadOverCorners = 1.3;
 
 /// The similarity that two corners give, if a camera can move so between frames.
 std::optional<cv::Matx33d> motionOf(const Pair& a, const Pair& b) {
@@ -81,6 +87,10 @@ std::optional<cv::Matx33d> motionOf(const Pair& a, const Pair& b) {
     const cv::Matx22d linear(cosine, sine, -sine, cosine);
     const cv::Point2d shift = (a.reference + b.reference - linear * (a.current + b.current)) / 2;
     return cv::Matx33d(cosine, sine, shift.x, -sine, cosine, shift.y, 0, 0, 1);
+}
+
+cv::Matx33d translation(const cv::Point2d& way) {
+    return {1, 0, way.x, 0, 1, way.y, 0, 0, 1};
 }
 
 /// Where the largest value in a part lies.
@@ -220,15 +230,6 @@ auto GroundFlow::follow(const std::vector<Corner>& corners, const cv::Point2d& o
     return found;
 }
 
-cv::Point2d GroundFlow::placeCurrent() const {
-    cv::Mat previous, current, window;
-    tic_ipp::mat(_previous[kPlacingLevel]).convertTo(previous, CV_32F, 1, -128);
-    tic_ipp::mat(_current[kPlacingLevel]).convertTo(current, CV_32F, 1, -128);
-    if (std::min(previous.cols, previous.rows) < 2) return {};
-    cv::createHanningWindow(window, previous.size(), CV_32F);
-    return cv::phaseCorrelate(previous, current, window) * (1 << kPlacingLevel);
-}
-
 auto GroundFlow::agreeOn(std::vector<Corner> corners) const -> Agreement {
     const cv::Point2d middle(_previous.level_width(0) / 2.0, _previous.level_height(0) / 2.0);
     const auto support = [&](const cv::Matx33d& transform) {
@@ -263,11 +264,17 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
     const std::vector<Corner> chosen = choose(surroundings);
     const auto all = static_cast<double>(chosen.size());
     Agreement agreement = agreeOn(follow(chosen, {}, kLevels - 1));
-    if (agreement.support < kClearShare * all) {
-        if (const cv::Point2d place = placeCurrent(); cv::norm(place) > kSurelyFollowed) {
-            Agreement other = agreeOn(follow(chosen, place, kPlacingLevel));
-            if (other.support > agreement.support) agreement = std::move(other);
+    std::vector<cv::Point2d> shifts;
+    const auto findPictureShifts = [&] {
+        if (shifts.empty()) {
+            shifts = findShifts(tic_ipp::mat(_previous[0]), tic_ipp::mat(_current[0]), kShifts);
         }
+        return !shifts.empty();
+    };
+    if (agreement.support < kClearShare * all && findPictureShifts() &&
+        cv::norm(shifts.front()) > kSurelyFollowed) {
+        Agreement other = agreeOn(follow(chosen, shifts.front(), kPlacingLevel));
+        if (other.support > agreement.support) agreement = std::move(other);
     }
 
     const std::vector<Corner>& corners = agreement.corners;
@@ -293,17 +300,29 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
         --_unquestioned;
         _memory.follow(best);
     } else {
-        const auto choice = _memory.choose(findRivals(best, corners), area);
+        std::vector<cv::Matx33d> rivals = findRivals(best, corners);
+        const cv::Point2d middle = (area.tl() + area.br()) / 2;
+        // Among small things that move, no corner follows the ground.
+        if (!isAgreed && findPictureShifts()) {
+            for (const cv::Point2d& shift : shifts) {
+                rivals.push_back(translation(middle - shift - map(best, middle)) * best);
+            }
+        }
+        const bool isCommon = countNear(best, kSameMotion) >= kCommonShare * all;
+        const auto choice = _memory.choose(rivals, area, isCommon ? kLeadOverCorners : 1);
         isSure = choice.isClear || choice.share >= kClearArea ||
                  (choice.share >= kTellingArea && corners.size() >= kFoundShare * all);
         if (isSure || (!isAgreed && isSupported(choice.toPrevious))) {
-            const cv::Point2d middle = (area.tl() + area.br()) / 2;
             const double change = cv::norm(map(choice.toPrevious, middle) - map(best, middle));
-            if (isAgreed && change < kSameMotion) _unquestioned = kFramesUnquestioned - 1;
-            best = choice.toPrevious;
-            ground = groundOf(best, corners);
-            if (ground.size() >= kFewestCorners + kExactShare * corners.size()) {
-                best = Consensus(best, ground, ImageRegistrar::SIMILARITY).getTransform();
+            if (isAgreed && choice.share >= kClearArea && change < kSameMotion) {
+                _unquestioned = kFramesUnquestioned - 1;
+            }
+            if (!choice.isFirst) {
+                best = choice.toPrevious;
+                ground = groundOf(best, corners);
+                if (ground.size() >= kFewestCorners + kExactShare * corners.size()) {
+                    best = Consensus(best, ground, ImageRegistrar::SIMILARITY).getTransform();
+                }
             }
         } else {
             _memory.forget();  // It has lost its way, and the corners tell more.
@@ -351,7 +370,7 @@ std::vector<cv::Matx33d> GroundFlow::findRivals(const cv::Matx33d& transform,
         const auto most = std::ranges::max_element(supports);
         if (*most < kFewestForRival) break;
         const cv::Point2d miss = misses[most - supports.begin()];
-        rivals.push_back(cv::Matx33d(1, 0, miss.x, 0, 1, miss.y, 0, 0, 1) * transform);
+        rivals.push_back(translation(miss) * transform);
         for (std::size_t i = 0; i < misses.size(); ++i) {
             if (cv::norm(misses[i] - miss) < 2 * kSameMotion) supports[i] = 0;
         }

@@ -51,8 +51,6 @@ private:
     /// Those that are found again, when sought `offset` from where they were, from a level on.
     std::vector<Corner> follow(const std::vector<Corner>& corners, const cv::Point2d& offset,
                                int topLevel) const;
-    /// About how far the current image shows things from where they were.
-    cv::Point2d placeCurrent() const;
     struct Agreement {
         std::vector<Corner> corners;
         cv::Matx33d toPrevious;

@@ -15,6 +15,11 @@ constexpr int kFramesApart = 6;
 constexpr double kLongestWay = 0.2;
 /// In grey levels: by how much a pixel of the ground may differ from what it was.
 constexpr float kNoise = 0.6F;
+/// In pixels of the halved picture: so far off may the ground be drawn. That shows in its detail.
+constexpr float kMissedPlace = 0.15F;
+/// In grey levels: by no more may that change a pixel, or the edges of vivid things would be
+/// everywhere alike.
+constexpr float kMostMissed = 1.2F;
 constexpr std::size_t kPaths = 4;
 constexpr std::size_t kComparedPaths = 3;
 /// In pixels of the halved picture: paths that end no farther apart are one.
@@ -53,8 +58,8 @@ bool isShown(float value) {
 }
 
 /// 1 for a pixel that is as it was, and about 0 for one that differs by more than noise.
-float likeness(float difference) {
-    const float part = 1 / (1 + difference * difference / (4 * kNoise * kNoise));
+float likeness(float difference, float strictness) {
+    const float part = 1 / (1 + difference * difference * strictness);
     return part * part * part * part;
 }
 
@@ -86,8 +91,17 @@ void GroundMemory::renewAnchors() {
     cv::Sobel(_current, _young.across, CV_32F, 1, 0, 3, 1.0 / 8);
     cv::Sobel(_current, _young.down, CV_32F, 0, 1, 3, 1.0 / 8);
     for (cv::Mat1f* slope : {&_young.across, &_young.down}) slope->setTo(0, cv::abs(*slope) > 255);
+    _young.strictness.create(_current.size());
+    for (int y = 0; y < _current.rows; ++y) {
+        for (int x = 0; x < _current.cols; ++x) {
+            const cv::Vec2f miss = kMissedPlace * cv::Vec2f(_young.across(y, x), _young.down(y, x));
+            const float detail = std::min(miss.dot(miss), kMostMissed * kMostMissed);
+            _young.strictness(y, x) = 1 / (4 * (kNoise * kNoise + detail));
+        }
+    }
     if (isFirst) {
-        _old = {_young.picture.clone(), _young.across.clone(), _young.down.clone()};
+        _old = {_young.picture.clone(), _young.across.clone(), _young.down.clone(),
+                _young.strictness.clone()};
         _paths.emplace_back();
     }
     for (Path& path : _paths) {
@@ -104,17 +118,22 @@ void GroundMemory::follow(const cv::Matx33d& toPrevious) {
     _paths.resize(1);
 }
 
-auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& area) -> Choice {
+auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& area, double lead)
+    -> Choice {
     const cv::Rect seen = cv::Rect(area.tl() / 2, area.br() / 2) & cv::Rect({}, _current.size());
     _shownArea = seen.empty() ? 0 : cv::countNonZero(_current(seen) > kHidden);
     std::vector<Path> longer;
-    const auto add = [&](Path path, const cv::Matx33d& toOld, double earlierMerit) {
+    const auto lengthen = [&](Path path, const cv::Matx33d& toOld, double earlierMerit) {
         const cv::Matx33d way = path.toOld.inv() * toOld;
         path.step = path.step * way;
         path.toYoung = path.toYoung * way;
         path.toOld = toOld;
         path.share = measureShare(toOld, seen);
         path.merit = earlierMerit + path.share;
+        return path;
+    };
+    const auto add = [&](const Path& start, const cv::Matx33d& toOld, double earlierMerit) {
+        const Path path = lengthen(start, toOld, earlierMerit);
         const auto same = std::ranges::find_if(longer, [&](const Path& other) {
             return distance(other.toOld, toOld, _current.size()) < kSamePlace;
         });
@@ -129,6 +148,9 @@ auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& 
         if (longer.size() > count) longer.resize(count);
     };
 
+    Path first{_paths.front().toOld, _paths.front().toYoung, cv::Matx33d::eye()};
+    first = lengthen(first, first.toOld * kHalve * motions.front() * kDouble,
+                     kMemory * _paths.front().merit);
     for (const Path& path : _paths) {
         const auto extend = [&](const cv::Matx33d& step) {
             const Path next{path.toOld, path.toYoung, cv::Matx33d::eye()};
@@ -144,6 +166,14 @@ auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& 
         add(path, improve(path.toOld, seen), path.merit - path.share);
     }
     keepBest(kPaths);
+    const auto isRefuted = [&] {
+        const double share = longer.front().share;
+        return distance(longer.front().toOld, first.toOld, _current.size()) < 2 * kSamePlace ||
+               (share >= lead * first.share &&
+                share >= lead * measureShare(improve(first.toOld, seen), seen));
+    };
+    const bool isFirst = lead > 1 && !isRefuted();
+    if (isFirst) longer.insert(longer.begin(), first);
     _paths = std::move(longer);
     compare(seen);
     const double share = _paths.front().share;
@@ -151,7 +181,7 @@ auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& 
                          std::all_of(_paths.begin() + 1, _paths.end(), [&](const Path& other) {
                              return share > kClearLead * other.share;
                          });
-    return {kDouble * _paths.front().step * kHalve, share, isClear};
+    return {kDouble * _paths.front().step * kHalve, share, isClear, isFirst};
 }
 
 bool GroundMemory::isGround(const cv::Point2d& place) const {
@@ -199,10 +229,11 @@ double GroundMemory::measureShare(const cv::Matx33d& toOld, const cv::Rect& area
     for (int y = area.y; y < area.br().y; y += kRowStep) {
         const float* before = _old.picture[y];
         const float* now = _placed[y];
+        const float* strictness = _old.strictness[y];
         for (int x = area.x; x < area.br().x; ++x) {
             const float isSeen = isShown(std::min(before[x], now[x])) ? 1.F : 0.F;
             shownInRow[x] = isSeen;
-            alikeInRow[x] = isSeen * likeness(now[x] + light - before[x]);
+            alikeInRow[x] = isSeen * likeness(now[x] + light - before[x], strictness[x]);
         }
         for (int x = area.x; x < area.br().x; ++x) {
             alike += alikeInRow[x];
@@ -226,6 +257,7 @@ cv::Matx33d GroundMemory::improve(cv::Matx33d toOld, const cv::Rect& area) {
         for (int y = area.y; y < area.br().y; y += kRowStep) {
             const float* before = _old.picture[y];
             const float* now = _placed[y];
+            const float* strictness = _old.strictness[y];
             const float* across = _old.across[y];
             const float* down = _old.down[y];
             const float v = y - middle.y;
@@ -234,7 +266,7 @@ cv::Matx33d GroundMemory::improve(cv::Matx33d toOld, const cv::Rect& area) {
                 const float u = x - middle.x;
                 const float miss = now[x] + light - before[x];
                 const bool isSeen = isShown(before[x]) && isShown(now[x]);
-                const float weight = isSeen ? likeness(patience * miss) : 0;
+                const float weight = isSeen ? likeness(patience * miss, strictness[x]) : 0;
                 const float slopes[] = {across[x], down[x], across[x] * u + down[x] * v,
                                         across[x] * v - down[x] * u, 1};
                 for (int i = 0; i < kFreedoms; ++i) {

@@ -22,9 +22,11 @@ public:
         cv::Matx33d toPrevious;
         double share;  ///< Of the area: what stayed in its place.
         bool isClear;  ///< Far less did so by any other account.
+        bool isFirst;  ///< It is the first of `motions`, as that was given.
     };
-    /// The camera's motion: one of `motions`, or one that suits more of what `area` shows.
-    Choice choose(std::span<const cv::Matx33d> motions, const cv::Rect& area);
+    /// The camera's motion: one of `motions`, or one that suits more of what `area` shows. The
+    /// first stands unless another suits `lead` times as much.
+    Choice choose(std::span<const cv::Matx33d> motions, const cv::Rect& area, double lead);
     /// Whether a place in the latest picture moved as was chosen, rather than in another way.
     bool isGround(const cv::Point2d& place) const;
 
@@ -34,6 +36,7 @@ private:
         cv::Mat1f picture;
         cv::Mat1f across;
         cv::Mat1f down;
+        cv::Mat1f strictness;  ///< What a squared difference from it counts.
         int age = 0;
     };
     /// One account of how the camera moved since the anchors. All transforms are of halved

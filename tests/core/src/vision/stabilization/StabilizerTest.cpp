@@ -250,6 +250,28 @@ TEST_F(StabilizerTest, PeopleOnDullGroundAreNotTheGround) {
     }
 }
 
+// It drives one way over a third of the picture, and shows more corners than the ground between.
+TEST_F(StabilizerTest, DenseTrafficIsNotTheGroundOfAShakyView) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    const GreyFrame vehicles("building.jpg");
+    std::mt19937 random(1);
+    for (int i = 0; i < 25; ++i) {
+        const int shake = i == 0 ? 0 : static_cast<int>(random() % 7) - 3;
+        View frame(scene, 100 + shake, 20);
+        for (int y = 0; y < 280; y += 14) {
+            for (int x = 0; x < 400; x += 50) {
+                const int left = (x + 12 * i + 3 * y - shake + 400) % 400;
+                const Rectangle vehicle(100 + x, 100 + y, Size(std::min(24, 400 - left), 11));
+                ASSERT_TRUE(vehicles.copy(frame, vehicle, Point<int>(left, y)));
+            }
+        }
+        Homography correction;
+        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+        EXPECT_NEAR(correction(0, 2) * 400 / 256, shake, 1) << i;
+    }
+}
+
 // As around the pictures of endoscopes and sights.
 TEST_F(StabilizerTest, BlackAroundAPictureIsNotTheGround) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
