@@ -75,6 +75,9 @@ constexpr int kLongLost = 10;
 /// The share of what two objects have in common that must differ more from the other to tell that
 /// this one is on top.
 constexpr float kOnTop = 0.1F;
+/// The share of an object that another must newly cover to cross it. Neighbours in a dense row just
+/// touch, as their places and outlines are not exact to the pixel.
+constexpr float kLeastCrossing = 0.05F;
 
 /// How many pixels the first, coarse search looks at.
 constexpr std::size_t kCoarse = 150;
@@ -193,10 +196,10 @@ Look::Pose Look::moved(const Pose& pose, const Similarity& motion) {
 Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& camera) {
     _frame = std::move(frame);
     _others.clear();
-    const Similarity motion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage));
-    _start = moved(_start, motion);
-    _pose = moved(_pose, motion);
-    return motion.zoomed(_shrinkage);
+    _groundMotion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage));
+    _start = moved(_start, _groundMotion);
+    _pose = moved(_pose, _groundMotion);
+    return _groundMotion.zoomed(_shrinkage);
 }
 
 View Look::compare(const Rectangle& area, const Pose& expected) const {
@@ -218,8 +221,8 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
         std::optional<float> operator()(double x, double y, const Colour& now) const {
             const double u = _toLook.x(x, y);
             const double v = _toLook.y(x, y);
-            const Pixel* pixel = _look.pixelAt(u, v);
-            if (!pixel || pixel->seen == 0 || pixel->weight < 0.5F) return std::nullopt;
+            const Pixel* pixel = _look.ownPixelAt(u, v);
+            if (!pixel) return std::nullopt;
             const float usual = std::max(kNoise, kNoisePerChange * _look._usualChange) +
                                 squared(pixel->slopeX) + squared(pixel->slopeY);
             return difference(*pixel, now, _light(u, v), usual, _memory);
@@ -235,12 +238,24 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     const double zoom = static_cast<double>(_shrinkage) / other.look->_shrinkage;
     Pose pose = other.look->_pose;
     pose.centre = other.centre * (1.0 / other.look->_shrinkage);
-    if (other.look->_frame != _frame) pose.angle += other.look->_turn;
+    Pose start = other.look->_start;
+    if (other.look->_frame != _frame) {
+        pose.angle += other.look->_turn;
+        start = moved(start, _groundMotion.zoomed(zoom));
+    }
     const Box box(Similarity(pose.centre * (1 / zoom), pose.angle, pose.scale / zoom),
                   other.look->_size.getWidth() / 2.0, other.look->_size.getHeight() / 2.0);
     const Rectangle area = box.bounds().intersection(shown.area());
     const Sight own(*this, expected, Memory::First);
     const Sight others(*other.look, pose, Memory::All);
+    // What both have had since the start, such as the gap between neighbours in a row, goes along
+    // with both.
+    const Similarity toStart = placementOf(_start).after(placementOf(expected).inverse());
+    const Similarity toOthersStart = placementOf(start).inverse();
+    const auto isShared = [&](double x, double y) {
+        const Vector first = toOthersStart(toStart({x, y}) * zoom);
+        return other.look->ownPixelAt(first.getX(), first.getY()) != nullptr;
+    };
     std::vector<Colour*> marked;
     float both = 0, unlikeOwn = 0, unlikeOther = 0;
     for (int y = area.getY(); y < area.getTop(); ++y) {
@@ -250,12 +265,13 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
             if (!theirs) continue;
             if (*theirs < 0.5F) marked.push_back(&now);
             const auto ours = own(x + 0.5, y + 0.5, now);
-            if (!ours) continue;
+            if (!ours || isShared(x + 0.5, y + 0.5)) continue;
             ++both;
             unlikeOwn += *ours;
             unlikeOther += *theirs;
         }
     }
+    if (both < kLeastCrossing * _pixels.size()) return;
     if (unlikeOther > unlikeOwn + kOnTop * both) return;
     for (Colour* now : marked) (*now)[3] = 2;
 }
@@ -556,6 +572,11 @@ const Look::Pixel* Look::pixelAt(double x, double y) const {
     const std::size_t index =
         static_cast<std::size_t>(row) * columns + static_cast<std::size_t>(column);
     return index < _pixels.size() ? &_pixels[index] : nullptr;
+}
+
+const Look::Pixel* Look::ownPixelAt(double x, double y) const {
+    const Pixel* pixel = pixelAt(x, y);
+    return pixel && pixel->seen > 0 && pixel->weight >= 0.5F ? pixel : nullptr;
 }
 
 Look::Light::Light(const Look& look, const Pose& pose) : _mean(static_cast<float>(pose.light)) {

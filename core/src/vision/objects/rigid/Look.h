@@ -150,6 +150,8 @@ private:
     Pose refine(const objects::View& shown, Pose pose) const;
     /// Nothing outside the look, or if it began at the frame's edge and so lacks some.
     const Pixel* pixelAt(double x, double y) const;
+    /// The same, but nothing either where it rather shows the ground, or has not been told from it.
+    const Pixel* ownPixelAt(double x, double y) const;
     /// The pixels in a row; 0 if it began at the frame's edge and so lacks some.
     int columns() const;
     /// Finds out how light falls on the parts of the object, which is at `pose`, and on the whole.
@@ -213,10 +215,11 @@ private:
     Ground _ground;
     std::shared_ptr<const char> _thing = std::make_shared<const char>();
     std::vector<Other> _others;
-    Point<double> _expected;   ///< Its place in the latest frame.
-    double _hidden = 0;        ///< The share of it that others hide there, while it is seen.
-    Pose _start;               ///< Of the ground on which the object was first seen.
-    bool _isExpected = false;  ///< At places that are known.
+    Point<double> _expected;  ///< Its place in the latest frame.
+    double _hidden = 0;       ///< The share of it that others hide there, while it is seen.
+    objects::Similarity _groundMotion;  ///< Since the last frame.
+    Pose _start;                        ///< Of the ground on which the object was first seen.
+    bool _isExpected = false;           ///< At places that are known.
     Pose _pose;
     objects::Shades _shades;  ///< There.
     double _turn = 0;         ///< In a frame, averaged over the last few.
