@@ -879,6 +879,39 @@ TEST_F(RigidTrackerTest, LeavesNoCarToTheLorryThatDrivesOverIt) {
     EXPECT_LT((lorry.getPosition() - lorryAt(85)).getLength(), 3);
 }
 
+TEST_F(RigidTrackerTest, FollowsACarInADenseRowAsIfAlone) {
+    const Vector ahead(std::cos(0.6), std::sin(0.6));
+    const Vector aside(-ahead.getY(), ahead.getX());
+    const auto carAt = [&](int car, int frame) {
+        return Vector(70, 70) + ahead * (1.5 * frame + 6 * car) + aside * (13 * car);
+    };
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            for (int car : {0, 1}) {
+                const Vector onCar = Vector(x + 0.5, y + 0.5) - carAt(car, frame);
+                if (std::abs(onCar.dot(ahead)) < 20 && std::abs(onCar.dot(aside)) < 6) {
+                    return car == 0 ? 15 : 210;
+                }
+            }
+            return *planes::at(ground, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    Rigid2DObject alone, next;
+    ASSERT_TRUE(object.initialize(Rectangle(50, 53, Size(40, 34)), 1));
+    ASSERT_TRUE(alone.initialize(Rectangle(50, 53, Size(40, 34)), 2));
+    ASSERT_TRUE(next.initialize(Rectangle(48, 67, Size(40, 34)), 3));
+    Rigid2DObjectTracker another;
+    ASSERT_TRUE(another.initialize(drawn(0)));
+    for (int i = 1; i <= 40; ++i) {
+        ASSERT_TRUE(tracker.track({&object, &next}, drawn(i), 1.0));
+        ASSERT_TRUE(another.track(alone, drawn(i), 1.0));
+        EXPECT_LT((object.getPosition() - alone.getPosition()).getLength(), 0.01) << i;
+    }
+    EXPECT_LT((object.getPosition() - carAt(0, 40)).getLength(), 2);
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeAVanishedObjectForAStandingOne) {
     start({200, 150});
     for (int i = 0; i < 20; ++i) ASSERT_TRUE(tracker.track(object, scene.ground(), 1));
