@@ -5,6 +5,7 @@
 #include <fstream>
 #include <functional>
 #include <utility>
+#include <vector>
 
 #include "quarnel/base/SlicedFile.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
@@ -249,14 +250,22 @@ TEST(VideoSource, SeeksInVideoWithIntraRefresh) {
     EXPECT_GT(whole, 50);
 }
 
-/// Takes the PES header off all but every third picture, which makes them go on with the packet
-/// before.
-void joinPictures(test::Bytes& stream) {
+/// The packets of PID 256 in which pictures begin, but for every `kept`th.
+std::vector<std::uint8_t*> beginnings(test::Bytes& stream, int kept) {
+    std::vector<std::uint8_t*> packets;
     int count = 0;
     for (std::size_t at = 0; at < stream.size(); at += 188) {
         std::uint8_t* const packet = &stream[at];
-        const bool beginsPicture = (packet[1] & 0x5F) == 0x41 && packet[2] == 0;  // of PID 256
-        if (!beginsPicture || count++ % 3 == 0) continue;
+        const bool beginsPicture = (packet[1] & 0x5F) == 0x41 && packet[2] == 0;
+        if (beginsPicture && count++ % kept != 0) packets.push_back(packet);
+    }
+    return packets;
+}
+
+/// Takes the PES header off all but every third picture, which makes them go on with the packet
+/// before.
+void joinPictures(test::Bytes& stream) {
+    for (std::uint8_t* const packet : beginnings(stream, 3)) {
         const bool hasField = packet[3] & 0x20;
         const int start = hasField ? 5 + packet[4] : 4;
         const int length = 9 + packet[start + 8];
@@ -270,11 +279,7 @@ void joinPictures(test::Bytes& stream) {
 
 /// Takes the times out of the PES headers of all but every fifth picture.
 void dropTimes(test::Bytes& stream) {
-    int count = 0;
-    for (std::size_t at = 0; at < stream.size(); at += 188) {
-        std::uint8_t* const packet = &stream[at];
-        const bool beginsPicture = (packet[1] & 0x5F) == 0x41 && packet[2] == 0;  // of PID 256
-        if (!beginsPicture || count++ % 5 == 0) continue;
+    for (std::uint8_t* const packet : beginnings(stream, 5)) {
         std::uint8_t* const header = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4);
         header[7] &= 0x3F;
         std::fill_n(header + 9, header[8], 0xFF);

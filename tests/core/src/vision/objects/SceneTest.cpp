@@ -63,34 +63,18 @@ TEST(MotionSegmenter, FollowsAPanThroughRecentringAndBack) {
     }
 }
 
-TEST(MotionSegmenter, KeepsItsPlaceThroughASlowPan) {
+TEST(MotionSegmenter, KeepsTheGroundInPlaceWhileTheCameraPansTurnsOrZooms) {
     const tic_grey_image ground = test::greyPhotograph("aero1.jpg");
     const Rectangle whole(0, 0, Size(200, 150)), block(50, 30, Size(20, 10));
-    const auto view = [&](int step) {
-        const tic_grey_image moved =
-            test::warped(ground, test::translation(-100 - 0.35 * step, -150 + 0.2 * step));
-        return GreyFrame(whole.getSize(), [&](int x, int y) {
-            return step == 60 && block.contains(Point<int>(x, y)) ? 255 : moved(x, y);
-        });
+    struct Motion {
+        double x, y, degrees, growth;
     };
-    MotionSegmenter segmenter;
-    Mask mask;
-    ASSERT_TRUE(segmenter.initialize(view(0), true, 100, 16));
-    for (int step = 1; step <= 60; ++step) {
-        ASSERT_TRUE(segmenter.update(mask, view(step)));
-        ASSERT_LT(countTrue(mask, whole) - countTrue(mask, block), 200 * 150 / 500) << step;
-    }
-    EXPECT_GT(countTrue(mask, block), 150);
-}
-
-TEST(MotionSegmenter, KeepsTheGroundInPlaceWhileTheCameraTurnsOrZooms) {
-    const tic_grey_image ground = test::greyPhotograph("aero1.jpg");
-    const Rectangle whole(0, 0, Size(200, 150)), block(50, 30, Size(20, 10));
-    for (const auto& [degrees, growth] : {std::pair(0.5, 1.0), {0, 1.005}, {0, 0.995}}) {
+    for (const auto& [panX, panY, degrees, growth] :
+         {Motion{-0.35, 0.2, 0, 1}, {0, 0, 0.5, 1}, {0, 0, 0, 1.005}, {0, 0, 0, 0.995}}) {
         const auto view = [&](int step) {
             const tic_grey_image moved = test::warped(
-                ground,
-                test::similarity(degrees * step, std::pow(growth, step), {200, 225}, {-100, -150}));
+                ground, test::similarity(degrees * step, std::pow(growth, step), {200, 225},
+                                         {-100 + panX * step, -150 + panY * step}));
             return GreyFrame(whole.getSize(), [&](int x, int y) {
                 return step == 60 && block.contains(Point<int>(x, y)) ? 255 : moved(x, y);
             });
