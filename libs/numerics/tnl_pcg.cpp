@@ -14,7 +14,8 @@ public:
     progress_check(tnl_hessian_impl<double>& H, const tnl_vector& g, const tnl_pcg_limits& limits)
         : _H(H), _g(g), _limits(limits), _product(g.size()) {}
 
-    bool should_stop(const tnl_vector& s) {
+    /// Takes `s` back to the last check where the model has risen since.
+    bool should_stop(tnl_vector& s) {
         _H.mult(s, _product);
         const double model = 0.5 * s.dot(_product) - _g.dot(s);
         _H.block_diag_mult(s, _product);
@@ -25,9 +26,14 @@ public:
         _model = model;
         _scaled_length = scaled_length;
 
-        // A converged model of a large cost wavers in its last digits, which is not a rise.
+        // A converged model of a large cost wavers in its last digits, which is not a rise. Further
+        // iterations may then run off along a direction that has only rounding for curvature.
         const double rounding = 1e-10 * std::abs(model);
-        if (decrease < -10 * _limits.ftol - rounding) throw tnl_exception();
+        if (decrease < -10 * _limits.ftol - rounding) {
+            s = _last;
+            return true;
+        }
+        _last = s;
 
         const double length =
             _limits.metric == tnl_step_metric::euclidean ? s.norm() : scaled_length;
@@ -40,6 +46,7 @@ private:
     const tnl_vector& _g;
     const tnl_pcg_limits& _limits;
     tnl_vector _product;
+    tnl_vector _last;
     double _model = std::numeric_limits<double>::max();
     double _scaled_length = 0.0;
 };
@@ -93,6 +100,7 @@ tnl_pcg_result tnl_pcg_solve(tnl_hessian_impl<double>& H, const tnl_vector& g,
     tnl_pcg pcg(H, g);
     progress_check check(H, g, limits);
     double first_residual = 0.0;
+    tnl_vector s;
     while (true) {
         if (pcg.iterations() == limits.patience) {
             if (auto s = outright_solution(H, g, limits)) {
@@ -102,7 +110,10 @@ tnl_pcg_result tnl_pcg_solve(tnl_hessian_impl<double>& H, const tnl_vector& g,
         if (!pcg.next()) break;
         const double residual = pcg.residual_norm();
         if (pcg.iterations() == 1) first_residual = residual;
-        if (pcg.iterations() % kCheckInterval == 2 && check.should_stop(pcg.solution())) break;
+        if (pcg.iterations() % kCheckInterval == 2) {
+            s = pcg.solution();
+            if (check.should_stop(s)) return {std::move(s), pcg.iterations()};
+        }
         if (!(residual / first_residual > limits.tolerance)) break;
         if (pcg.iterations() >= limits.max_iterations) break;
     }

@@ -55,6 +55,6 @@ struct tnl_pcg_result {
     bool solved_outright = false;
 };
 
-/// Solves H s = g within the limits. Throws tnl_exception when the quadratic model rises.
+/// Solves H s = g within the limits, and no further than to where the quadratic model rises.
 tnl_pcg_result tnl_pcg_solve(tnl_hessian_impl<double>& H, const tnl_vector& g,
                              const tnl_pcg_limits& limits);

@@ -135,5 +135,23 @@ TEST(NewtonDirection, IsNotLostToOneWeaklyHeldParameter) {
     EXPECT_LT(difference(newton.solution, tnl_vector_2(0.5, 1e5)), 1e-6);
 }
 
+TEST(NewtonDirection, SurvivesRoundingWhereADirectionIsFree) {
+    struct Rounded : tnl_hessian_impl<double> {
+        void mult(tnl_const_vector_view x, tnl_vector_view y) override {
+            y = (J.transpose() * (J * x).eval()).cast<float>().cast<double>();
+        }
+        void block_diag_mult(tnl_const_vector_view x, tnl_vector_view y) override { y = x; }
+        void precondition(tnl_const_vector_view x, tnl_vector_view y) override { y = x; }
+        tnl_matrix J;
+    } H;
+    for (int i = 0; i < 20; ++i) {
+        H.J = tnl_matrix::Random(9, 10);
+        const tnl_vector r = tnl_vector::Random(9);
+        const tnl_vector s =
+            tnl_pcg_solve(H, H.J.transpose() * r, {1e-12, 250, 1e-12, 1e-8, 1e30}).solution;
+        EXPECT_LT((H.J * s - r).norm(), 0.05 * r.norm());
+    }
+}
+
 }  // namespace
 }  // namespace quarnel::test
