@@ -121,19 +121,20 @@ private:
     std::vector<double> _worstSquare;
 };
 
-/// Works on a copy, so that `problem` changes only for a usable solution.
+/// Works on a copy, so that `problem` changes only for a usable solution. True at the least cost.
 bool minimiseNormalised(BundleProblem& problem, BundleAdjusterReport& report) {
     const Similarity normalisation = normalisationOf(problem.points);
     BundleProblem copy = problem;
     normalisation.apply(copy);
     const auto isMirrored = [](const auto& camera) { return !(camera.focalScale[0] > 0); };
-    if (!Fit(copy).isFinite() || !Halvor::minimise(copy, report) ||
-        std::ranges::any_of(copy.cameras, isMirrored)) {
+    if (!Fit(copy).isFinite()) return false;
+    const Halvor::Outcome outcome = Halvor::minimise(copy, report);
+    if (outcome == Halvor::Outcome::Unusable || std::ranges::any_of(copy.cameras, isMirrored)) {
         return false;
     }
     normalisation.inverse().apply(copy);
     problem = std::move(copy);
-    return true;
+    return outcome == Halvor::Outcome::Settled;
 }
 
 void reportFits(const Fit& before, const Fit& after, BundleAdjusterReport& r) {

@@ -42,8 +42,9 @@ public:
     void addObservation(int camIdx, int ptIdx, const tnl_vector_2& xy, double sigma,
                         bool useRobustLoss);
 
-    /// Goes on from where the last call ended. False, with cameras and points as they were, when
-    /// no usable solution is found. What takes part in no term stays where it is.
+    /// Goes on from where the last call ended. False when the least cost is not reached: cameras
+    /// and points are then the best so far, or as they were where no usable solution is found. What
+    /// takes part in no term stays where it is.
     bool solve();
 
     const BundleAdjusterReport& getReport() const { return _report; }

@@ -8,6 +8,7 @@
 
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/multiview/tmv_homogeneous.h"
+#include "libs/numerics/rotations/RotationRepresentations.h"
 #include "tests/libs/checks/RecordedFailures.h"
 #include "tests/support/Process.h"
 
@@ -97,6 +98,44 @@ TEST(BundleAdjusterPeerTest, ReachesTheCostOfSciPy) {
         }
         EXPECT_NEAR(squares, cost(M * N, r.rmsObservationsFinal), 1e-6);
     }
+}
+
+TEST(BundleAdjusterMismatchTest, ReachesTheLeastCostOrSaysThatItDidNot) {
+    constexpr int kCameras = 5, kPoints = 60;
+    int reached = 0;
+    for (int scene = 0; scene < 10; ++scene) {
+        std::vector<tmv_camera> cameras, estimates;
+        for (int i = 0; i < kCameras; ++i) {
+            const tnl_vector_3 centre =
+                tnl_vector_3(200 * i, 0, -1000) + 10 * tnl_vector_3::Random();
+            const tnl_vector_4 turn(0, 0, 0, 1), error = 0.005 * tnl_vector_4::Random();
+            cameras.push_back(
+                CameraUtils::ComposeP(intrinsics(1000), R3x3FromQuaternion(turn), centre));
+            estimates.push_back(CameraUtils::ComposeP(
+                intrinsics(1010), R3x3FromQuaternion((turn + error).normalized()), centre));
+        }
+        std::vector<tnl_vector_3> points;
+        for (int n = 0; n < kPoints; ++n) {
+            points.push_back(tnl_vector_3(400, 0, 0) +
+                             tnl_vector_3(500, 400, 100).cwiseProduct(tnl_vector_3::Random()));
+        }
+        BundleAdjuster adjuster;
+        adjuster.setCameras(estimates, std::vector(kCameras, kVariable));
+        adjuster.setPoints(points, std::vector(kPoints, kVariable));
+        for (int i = 0; i < kCameras * kPoints; ++i) {
+            const double error = i % 50 == 0 ? 300 : 0.5;
+            adjuster.addObservation(i / kPoints, i % kPoints,
+                                    tmv_project(cameras[i / kPoints], points[i % kPoints]) +
+                                        error * tnl_vector_2::Random(),
+                                    0.5, false);
+        }
+        if (!adjuster.solve()) continue;
+        ++reached;
+        const double rms = adjuster.getReport().rmsObservationsFinal;
+        for (int i = 0; i < 3; ++i) adjuster.solve();
+        EXPECT_GT(adjuster.getReport().rmsObservationsFinal, 0.999 * rms);
+    }
+    EXPECT_GE(reached, 5);
 }
 
 /// Two cameras that look along z, and three points.
