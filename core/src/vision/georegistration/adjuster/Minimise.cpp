@@ -86,6 +86,7 @@ private:
     Eigen::Vector3d _camera;
 };
 
+/// Ends a minimisation whose steps still gain something, but together next to nothing.
 class Progress : public ceres::IterationCallback {
 public:
     ceres::CallbackReturnType operator()(const ceres::IterationSummary& iteration) override {
