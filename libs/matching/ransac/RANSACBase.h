@@ -66,6 +66,7 @@ protected:
     bool areMostInliers() const;
     /// How many inliers there are, on average, for each place where some lie.
     double repetition() const;
+    const std::vector<Pair>& pairs() const { return _pairs; }
     std::vector<Pair> inlierPairs() const;
     /// Checks the model's own settings.
     virtual bool initialize() { return true; }

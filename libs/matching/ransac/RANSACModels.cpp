@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "libs/checks/Check.h"
+#include "libs/multiview/estimation/Chance.h"
+#include "libs/multiview/estimation/tmv_H_is_supported.h"
 #include "libs/multiview/geometry/EpipolarErrorMetrics.h"
 #include "libs/multiview/geometry/HomographyErrorMetrics.h"
 #include "libs/multiview/solvers/Epipolar7ptAlgo.h"
@@ -60,7 +62,25 @@ bool RANSACHomography::isCredible(const Evidence& evidence) const {
     }
     // One sample may say little that all inliers do.
     tnl_matrix_3x3 H;
-    return tmv_H_from_matches(a, b, H) && tmv_H_is_determined(a, b, H);
+    return tmv_H_from_matches(a, b, H) && tmv_H_is_determined(a, b, H) && isSupported(H);
+}
+
+bool RANSACHomography::isSupported(const tnl_matrix_3x3& H) const {
+    std::vector<tnl_vector_3> a, b;
+    for (const Pair& pair : pairs()) {
+        a.push_back(tmv_homogenize(pair.a));
+        b.push_back(tmv_homogenize(pair.b));
+    }
+    std::vector<bool> inliers;
+    getInlierMask(inliers);
+    return tmv_H_is_supported(a, b, inliers, H, threshold(), [&] {
+        const MultiView::HomographyTransferDistance transfer(H);
+        const auto error = [&](int i, int j) {
+            return pairs()[i].weight * transfer(pairs()[i].a, pairs()[j].b);
+        };
+        return ChanceOfMismatch(std::ssize(a), error, threshold(),
+                                std::sqrt(3 * tmv_squared_width(b)));
+    });
 }
 
 double RANSACEpipolar::inlierThreshold(double sigma) const {

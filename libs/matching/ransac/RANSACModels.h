@@ -20,6 +20,7 @@ private:
     void fitSample(const Points& a, const Points& b) override;
     bool fitsMoreThanSamples() const override { return true; }
     bool isCredible(const Evidence& evidence) const override;
+    bool isSupported(const tnl_matrix_3x3& H) const;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };

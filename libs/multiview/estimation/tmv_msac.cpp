@@ -6,6 +6,7 @@
 
 #include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/estimation/SpreadSampler.h"
+#include "libs/multiview/estimation/tmv_H_is_supported.h"
 #include "libs/multiview/estimation/tmv_msac_sampler.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 #include "libs/multiview/tmv_sampson_metrics.h"
@@ -247,6 +248,7 @@ bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x
     const int surplus = count_places(best.mask, reach) - _sample_size;
     const int others = count_places(all, reach) - _sample_size;
     if (others <= 0) return true;
+    if (!is_supported(best.mask, model)) return false;
     const bool are_most = 2 * surplus >= others, hold = is_determined(best.mask, model);
     if (are_most && hold) return true;
     return (are_most || hold) &&
@@ -280,6 +282,12 @@ bool tmv_msac_transform::is_determined(const std::vector<bool>& mask, const tnl_
     const bool determined = tmv_H_is_determined(_chosen1, _chosen2, model);
     clear_chosen();
     return determined;
+}
+
+bool tmv_msac_transform::is_supported(const std::vector<bool>& mask,
+                                      const tnl_matrix_3x3& model) const {
+    return _sample_size < 4 || tmv_H_is_supported(_points1, _points2, mask, model, threshold(),
+                                                  [&] { return chance_of_inlier(model); });
 }
 
 /// That of a mismatch.

@@ -151,6 +151,7 @@ private:
     double reach_of_repetitions(const std::vector<bool>& mask);
     int count_places(const std::vector<bool>& mask, double reach);
     bool is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model);
+    bool is_supported(const std::vector<bool>& mask, const tnl_matrix_3x3& model) const;
     double chance_of_inlier(const tnl_matrix_3x3& model) const;
     void choose(int index);
     void choose(const std::vector<bool>& mask);

@@ -1,6 +1,5 @@
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 
-#include <Eigen/Cholesky>
 #include <Eigen/LU>
 #include <algorithm>
 #include <array>
@@ -8,6 +7,7 @@
 #include <limits>
 
 #include "libs/multiview/solvers/DesignMatrix.h"
+#include "libs/multiview/solvers/tmv_H_information.h"
 
 namespace {
 
@@ -79,44 +79,26 @@ bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points p
 
 double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                          const tnl_matrix_3x3& H, tmv_points_2d places) {
-    constexpr int kParameters = 8;
     constexpr double kInfinity = std::numeric_limits<double>::infinity();
-    const int surplus = 2 * static_cast<int>(points1.size()) - kParameters;
+    const int surplus = 2 * static_cast<int>(points1.size()) - tmv_H_information::kParameters;
     if (points1.size() != points2.size() || surplus <= 0) return kInfinity;
 
-    // Of the image of `x`, by the first eight entries of a homography whose last is 1.
-    const tnl_matrix_3x3 T1 = tmv_conditioning_2d(points1);
-    const tnl_matrix_3x3 fromConditioned = H * T1.inverse();
-    const tnl_matrix_3x3 G = fromConditioned / fromConditioned(2, 2);
-    using Derivatives = Eigen::Matrix<double, 2, kParameters>;
-    const auto derivatives = [&](const tnl_vector_3& point) -> Derivatives {
-        const tnl_vector_3 x = T1 * point / T1(2, 2), y = G * x;
-        const tnl_vector_2 image = tmv_dehomogenize(y);
-        Derivatives J = Derivatives::Zero();
-        J.block<1, 3>(0, 0) = J.block<1, 3>(1, 3) = x.transpose();
-        J.rightCols<2>() = -image * x.head<2>().transpose();
-        return J / y.z();
-    };
-
-    Eigen::Matrix<double, kParameters, kParameters> information;
-    information.setZero();
     double squaredResiduals = 0;
     for (std::size_t i = 0; i < points1.size(); ++i) {
-        const Derivatives J = derivatives(points1[i]);
-        information += J.transpose() * J;
         squaredResiduals +=
             (tmv_transfer(H, tmv_dehomogenize(points1[i])) - tmv_dehomogenize(points2[i]))
                 .squaredNorm();
     }
-    const auto solver = information.llt();
     const double squaredError = squaredResiduals / surplus;
-    if (solver.info() != Eigen::Success || !(tmv_squared_width(points2) > 9 * squaredError)) {
+    const tmv_H_information information(points1, H);
+    tmv_H_information::matrix covariance;
+    if (!information.get_covariance(covariance) ||
+        !(tmv_squared_width(points2) > 9 * squaredError)) {
         return kInfinity;
     }
     double worst = 0;
     for (const tnl_vector_2& place : places) {
-        const Derivatives J = derivatives(tmv_homogenize(place));
-        const double variance = (J * solver.solve(J.transpose())).trace();
+        const double variance = information.variance_at(tmv_homogenize(place), covariance);
         if (!(variance <= worst)) worst = variance;
     }
     const double deviation = std::sqrt(worst * squaredError);

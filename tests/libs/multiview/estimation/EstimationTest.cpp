@@ -121,6 +121,26 @@ TEST(Msac, FitsTheWholePictureWhereMostMatchesLieTogether) {
     EXPECT_GE(found, 19);
 }
 
+TEST(Msac, TellsWhetherAFewMatchesBesideAStripHoldTheWholePicture) {
+    int right = 0, wrong = 0;
+    for (unsigned seed = 0; seed < 200; ++seed) {
+        PlanarMatches m(seed, 30, kH, 0.4, 3);
+        for (int i = 0; i < 30; ++i) {
+            if (i % 5 == 4) continue;
+            const tnl_vector_2 x = tmv_dehomogenize(m.first[i]);
+            const tnl_vector_2 error = tmv_dehomogenize(m.second[i]) - tmv_transfer(kH, x);
+            const tnl_vector_2 onTheShore(x.x(), 350 + 0.015 * x.y());
+            m.first[i] = tmv_homogenize(onTheShore);
+            m.second[i] = tmv_homogenize(tnl_vector_2(tmv_transfer(kH, onTheShore) + error));
+        }
+        const tmv_msac_H found = estimate(m, 4.5);
+        if (found.inlier_count() == 0) continue;
+        (m.cornerError(found.model()) < 20 ? right : wrong)++;
+    }
+    EXPECT_GE(right, 170);
+    EXPECT_LE(wrong, 6);
+}
+
 TEST(Msac, TakesRepeatedMatchesForOne) {
     for (unsigned seed = 0; seed < 20; ++seed) {
         PlanarMatches m(seed, 200, kH, 0.2, 10);

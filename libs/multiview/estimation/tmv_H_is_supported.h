@@ -1,0 +1,14 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "libs/multiview/tmv_homogeneous.h"
+
+/// Whether `H` holds all over the picture, and not only where most of its inliers lie, as along a
+/// road or a shore. False where their errors leave much open, and where it rests on so few of them
+/// that mismatches may agree as well. An inlier's squared error is below `threshold`, and that of a
+/// mismatch is so with `chance()`, which is called only when that matters.
+bool tmv_H_is_supported(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
+                        const std::vector<bool>& inliers, const tnl_matrix_3x3& H, double threshold,
+                        const std::function<double()>& chance);
