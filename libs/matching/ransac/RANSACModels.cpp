@@ -66,10 +66,10 @@ bool RANSACHomography::isCredible(const Evidence& evidence) const {
 }
 
 bool RANSACHomography::isSupported(const tnl_matrix_3x3& H) const {
-    std::vector<tnl_vector_3> a, b;
+    Points a, b;
     for (const Pair& pair : pairs()) {
-        a.push_back(tmv_homogenize(pair.a));
-        b.push_back(tmv_homogenize(pair.b));
+        a.push_back(pair.a);
+        b.push_back(pair.b);
     }
     std::vector<bool> inliers;
     getInlierMask(inliers);

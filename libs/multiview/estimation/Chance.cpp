@@ -1,35 +1,44 @@
 #include "libs/multiview/estimation/Chance.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <iterator>
-#include <set>
+#include <limits>
 #include <utility>
 
 int CountPlaces(tmv_points_2d points, double reach) {
-    const double apart = 2 * reach;
+    const double apart = std::max(2 * reach, std::numeric_limits<double>::min());
     std::vector<tnl_vector_2> ordered;
+    ordered.reserve(points.size());
     std::ranges::copy_if(points, std::back_inserter(ordered), &tnl_vector_2::allFinite);
     std::ranges::sort(ordered, {}, [](const tnl_vector_2& point) { return point.x(); });
-    // The places so far, and by y those that the next points may still repeat.
-    std::vector<tnl_vector_2> places;
-    std::set<std::pair<double, double>> near;
-    std::size_t passed = 0;
-    for (const tnl_vector_2& point : ordered) {
-        for (; passed < places.size() && places[passed].x() < point.x() - apart; ++passed) {
-            near.erase({places[passed].y(), places[passed].x()});
+
+    // The places so far, which take the points' memory; and in lists those of like y: the last of
+    // each, and the one before any.
+    constexpr int kNone = -1;
+    int count = 0;
+    std::vector<int> before(ordered.size()), last(std::bit_ceil(ordered.size() + 1), kNone);
+    const auto lastAt = [&](double y) -> int& {
+        const double band = std::clamp(std::floor(y / apart), -1e18, 1e18);
+        return last[static_cast<std::int64_t>(band) & (last.size() - 1)];
+    };
+    const auto repeats = [&](const tnl_vector_2& point) {
+        for (const double y : {point.y() - apart, point.y(), point.y() + apart}) {
+            for (int i = lastAt(y); i != kNone; i = before[i]) {
+                if (ordered[i].x() < point.x() - apart) break;
+                if ((ordered[i] - point).squaredNorm() <= apart * apart) return true;
+            }
         }
-        const auto first = near.lower_bound({point.y() - apart, -HUGE_VAL});
-        const auto last = near.upper_bound({point.y() + apart, HUGE_VAL});
-        const bool repeats = std::any_of(first, last, [&](const auto& place) {
-            return std::hypot(place.first - point.y(), place.second - point.x()) <= apart;
-        });
-        if (repeats) continue;
-        places.push_back(point);
-        near.emplace(point.y(), point.x());
+        return false;
+    };
+    for (const tnl_vector_2& point : ordered) {
+        if (repeats(point)) continue;
+        before[count] = std::exchange(lastAt(point.y()), count);
+        ordered[count++] = point;
     }
-    return static_cast<int>(places.size());
+    return count;
 }
 
 bool IsBeyondChance(int hits, int places, double chance, double tries, double risk) {

@@ -13,10 +13,9 @@ using Information = tmv_H_information;
 /// The corners of the rectangle around all points, and of the same widened so that it reaches as
 /// far from the inliers' centre as they spread.
 struct Picture {
-    Picture(tmv_homogeneous_points points, const tmv_spread& inliers) {
+    Picture(tmv_points_2d places, const tmv_spread& inliers) {
         tnl_vector_2 low = inliers.centroid, high = low;
-        for (const tnl_vector_3& point : points) {
-            const tnl_vector_2 place = tmv_dehomogenize(point);
+        for (const tnl_vector_2& place : places) {
             if (!place.allFinite()) continue;
             low = low.cwiseMin(place);
             high = high.cwiseMax(place);
@@ -55,6 +54,7 @@ std::vector<tnl_vector_3> mostInfluential(tmv_homogeneous_points points,
     Information::matrix covariance;
     if (!information.get_covariance(covariance)) return {};
     std::vector<std::pair<double, std::size_t>> influences;
+    influences.reserve(points.size());
     for (std::size_t i = 0; i < points.size(); ++i) {
         influences.emplace_back(-information.variance_at(points[i], covariance), i);
     }
@@ -72,16 +72,19 @@ double logRootOfDeterminant(const Information::matrix& matrix) {
 
 /// How many other choices of `count` matches, which `rest` leaves free to start and end anywhere,
 /// would agree with it and with each other as well as those that made it `all`.
-double countRivals(const Information& all, const Information& rest, int count, int inliers,
-                   tmv_homogeneous_points others, double squaredRange, double chance) {
+double countRivals(const Information& all, const Information& rest, int count, tmv_points_2d places,
+                   const std::vector<bool>& inliers, double squaredRange, double chance) {
     // What is known without any match: images lie in the picture.
+    const auto size = std::ranges::count(inliers, true);
     const Information::matrix prior =
-        (chance / inliers * all.inverse_covariance().diagonal()).asDiagonal();
+        (chance / size * all.inverse_covariance().diagonal()).asDiagonal();
     const Information::matrix known = rest.inverse_covariance() + prior;
     const Information::matrix covariance = known.llt().solve(Information::matrix::Identity());
-    const auto free = std::ranges::count_if(others, [&](const tnl_vector_3& point) {
-        return !(rest.variance_at(point, covariance) < squaredRange);
-    });
+    int free = 0;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        if (inliers[i]) continue;
+        free += !(rest.variance_at(tmv_homogenize(places[i]), covariance) < squaredRange);
+    }
     const double choices =
         std::exp(std::lgamma(free + count + 1) - std::lgamma(free + 1) - std::lgamma(count + 1));
     const double gain =
@@ -91,27 +94,27 @@ double countRivals(const Information& all, const Information& rest, int count, i
 
 }  // namespace
 
-bool tmv_H_is_supported(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
+bool tmv_H_is_supported(tmv_points_2d points1, tmv_points_2d points2,
                         const std::vector<bool>& inliers, const tnl_matrix_3x3& H, double threshold,
                         const std::function<double()>& chance) {
     // Of the inliers' spread.
     constexpr double kMostUncertainty = 0.055, kLittle = 0.01;
     constexpr double kMostRivals = 1.2;
-    std::vector<tnl_vector_3> from, to, others;
+    const auto size = std::ranges::count(inliers, true);
+    std::vector<tnl_vector_3> from;
+    std::vector<tnl_vector_2> to;
+    from.reserve(size);
+    to.reserve(size);
     double squaredErrors = 0;
     for (std::size_t i = 0; i < points1.size(); ++i) {
-        if (!inliers[i]) {
-            others.push_back(points1[i]);
-            continue;
-        }
-        from.push_back(points1[i]);
+        if (!inliers[i]) continue;
+        from.push_back(tmv_homogenize(points1[i]));
         to.push_back(points2[i]);
-        squaredErrors +=
-            (tmv_transfer(H, tmv_dehomogenize(from.back())) - tmv_dehomogenize(to.back()))
-                .squaredNorm();
+        squaredErrors += (tmv_transfer(H, points1[i]) - points2[i]).squaredNorm();
     }
-    const int size = static_cast<int>(from.size()), surplus = 2 * size - Information::kParameters;
-    if (surplus <= 0) return others.empty();
+    const bool allAgree = from.size() == points1.size();
+    const int surplus = 2 * static_cast<int>(size) - Information::kParameters;
+    if (surplus <= 0) return allAgree;
 
     const double squaredError = squaredErrors / surplus;
     const double squaredReach = std::pow(tmv_spread_of(to).radius, 2);
@@ -123,9 +126,9 @@ bool tmv_H_is_supported(tmv_homogeneous_points points1, tmv_homogeneous_points p
     const Information all(from, H);
     if (!isCertain(all, picture.whole, kMostUncertainty)) {
         // Callers that know of no mismatch may ask for nothing beside the matches.
-        return others.empty() && isCertain(all, picture.matched, kLittle);
+        return allAgree && isCertain(all, picture.matched, kLittle);
     }
-    if (others.empty()) return true;
+    if (allAgree) return true;
 
     Information rest = all;
     int removed = 0;
@@ -133,7 +136,7 @@ bool tmv_H_is_supported(tmv_homogeneous_points points1, tmv_homogeneous_points p
         rest.remove(point);
         ++removed;
         if (isCertain(rest, picture.whole, kMostUncertainty)) continue;
-        return countRivals(all, rest, removed, size, others, 2 * threshold / squaredError,
+        return countRivals(all, rest, removed, points1, inliers, 2 * threshold / squaredError,
                            chance()) < kMostRivals;
     }
     return true;

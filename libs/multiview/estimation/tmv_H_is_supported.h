@@ -9,6 +9,6 @@
 /// road or a shore. False where their errors leave much open, and where it rests on so few of them
 /// that mismatches may agree as well. An inlier's squared error is below `threshold`, and that of a
 /// mismatch is so with `chance()`, which is called only when that matters.
-bool tmv_H_is_supported(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
+bool tmv_H_is_supported(tmv_points_2d points1, tmv_points_2d points2,
                         const std::vector<bool>& inliers, const tnl_matrix_3x3& H, double threshold,
                         const std::function<double()>& chance);

@@ -120,10 +120,15 @@ void tmv_msac<Model>::refine_best() {
 // finds those where there are no mismatches, and else one to what the best model misses by little.
 template <class Model>
 void tmv_msac<Model>::widen_best() {
+    constexpr int kShortList = 100;
     const auto has_others = [this] { return _best.count > 0 && _best.count < data_size(); };
-    if (has_others() && refit_best(std::vector<bool>(data_size(), true))) refine_best();
+    if (data_size() < kShortList && has_others() &&
+        refit_best(std::vector<bool>(data_size(), true))) {
+        refine_best();
+    }
     for (int round = 0; round < kMostRefinements && has_others(); ++round) {
-        if (!refit_best(find_near())) return;
+        const std::vector<bool> near = find_near();
+        if (near == _best.mask || !refit_best(near)) return;
         refine_best();
     }
 }
@@ -174,10 +179,10 @@ template class tmv_msac<tnl_matrix_3x3>;
 void tmv_msac_transform::set_correspondences(tmv_homogeneous_points points1,
                                              tmv_homogeneous_points points2) {
     if (points1.size() != points2.size()) points1 = points2 = {};
-    _points1.assign(points1.begin(), points1.end());
-    _points2.assign(points2.begin(), points2.end());
-    _euclidean1 = tmv_dehomogenize(points1);
-    _euclidean2 = tmv_dehomogenize(points2);
+    _points1 = tmv_dehomogenize(points1);
+    _points2 = tmv_dehomogenize(points2);
+    _chosen1.reserve(points1.size());
+    _chosen2.reserve(points2.size());
 }
 
 void tmv_msac_transform::fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) {
@@ -199,8 +204,8 @@ bool tmv_msac_transform::is_possible(const std::vector<int>& sample) const {
     bool keeps = false, mirrors = false;
     for (const auto& triple : kTriples) {
         const int a = sample[triple[0]], b = sample[triple[1]], c = sample[triple[2]];
-        const double same = turn(_euclidean1[a], _euclidean1[b], _euclidean1[c]) *
-                            turn(_euclidean2[a], _euclidean2[b], _euclidean2[c]);
+        const double same = turn(_points1[a], _points1[b], _points1[c]) *
+                            turn(_points2[a], _points2[b], _points2[c]);
         keeps |= same > 0;
         mirrors |= same < 0;
     }
@@ -210,8 +215,7 @@ bool tmv_msac_transform::is_possible(const std::vector<int>& sample) const {
 void tmv_msac_transform::score(const tnl_matrix_3x3& candidate, evaluation& result) const {
     // For a similarity, whose last row is (0, 0, 1), the two metrics are the same.
     const tmv_H_sampson_metric metric(candidate);
-    accumulate([&](int i) { return metric.euclidean_error(_euclidean1[i], _euclidean2[i]); },
-               result);
+    accumulate([&](int i) { return metric.euclidean_error(_points1[i], _points2[i]); }, result);
 }
 
 void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) {
@@ -232,7 +236,7 @@ bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3
     for (int shift = 1; 2 * shift < n && pairs < kEnough; ++shift) {
         for (int k = 0; k < n && pairs < kEnough; ++k, ++pairs) {
             const int i = order()[k], j = order()[(k + shift) % n];
-            hits += metric.euclidean_error(_euclidean1[i], _euclidean2[j]) < threshold();
+            hits += metric.euclidean_error(_points1[i], _points2[j]) < threshold();
         }
     }
     return hits > kMostByChance * fraction * pairs && !is_determined(result.mask, model);
@@ -243,10 +247,12 @@ bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3
 bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x3& model,
                                      double tries) {
     constexpr double kRisk = 0.1;
-    const std::vector<bool> all(data_size(), true);
     const double reach = reach_of_repetitions(best.mask);
     const int surplus = count_places(best.mask, reach) - _sample_size;
-    const int others = count_places(all, reach) - _sample_size;
+    int others = data_size() - _sample_size;
+    if (2 * surplus < others || surplus <= 0) {  // Else they are most, in however few places.
+        others = count_places(std::vector<bool>(data_size(), true), reach) - _sample_size;
+    }
     if (others <= 0) return true;
     if (!is_supported(best.mask, model)) return false;
     const bool are_most = 2 * surplus >= others, hold = is_determined(best.mask, model);
@@ -301,7 +307,7 @@ double tmv_msac_transform::chance_of_inlier(const tnl_matrix_3x3& model) const {
         (size1 + size2);
     const double width = std::sqrt(3 * squaredWidth);
     const auto error = [&](int i, int j) {
-        return metric.euclidean_error(_euclidean1[i], _euclidean2[j]);
+        return metric.euclidean_error(_points1[i], _points2[j]);
     };
     return ChanceOfMismatch(data_size(), error, threshold(), width);
 }
@@ -313,8 +319,8 @@ void tmv_msac_transform::choose(const std::vector<bool>& mask) {
 }
 
 void tmv_msac_transform::choose(int index) {
-    _chosen1.push_back(_points1[index]);
-    _chosen2.push_back(_points2[index]);
+    _chosen1.push_back(tmv_homogenize(_points1[index]));
+    _chosen2.push_back(tmv_homogenize(_points2[index]));
 }
 
 bool tmv_msac_transform::fit_chosen(tnl_matrix_3x3& model) {

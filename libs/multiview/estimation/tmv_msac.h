@@ -139,7 +139,7 @@ protected:
 
     int sample_size() const override { return _sample_size; }
     int data_size() const override { return static_cast<int>(_points1.size()); }
-    tmv_points_2d places() const override { return _euclidean1; }
+    tmv_points_2d places() const override { return _points1; }
     void fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) override;
     void score(const tnl_matrix_3x3& candidate, evaluation& result) const override;
     void refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) override;
@@ -160,8 +160,7 @@ private:
 
     int _sample_size;
     linear_fit _fit;
-    std::vector<tnl_vector_3> _points1, _points2;
-    std::vector<tnl_vector_2> _euclidean1, _euclidean2;
+    std::vector<tnl_vector_2> _points1, _points2;
     std::vector<tnl_vector_3> _chosen1, _chosen2;
 };
 

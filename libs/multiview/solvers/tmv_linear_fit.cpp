@@ -44,15 +44,19 @@ tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points) {
     return conditioning(tmv_spread_of(points));
 }
 
-double tmv_squared_width(tmv_homogeneous_points points) {
+double tmv_squared_width(tmv_points_2d points) {
     const tnl_vector_2 centre = tmv_spread_of(points).centroid;
     tnl_matrix_2x2 covariance = tnl_matrix_2x2::Zero();
-    for (const tnl_vector_3& point : points) {
-        const tnl_vector_2 offset = tmv_dehomogenize(point) - centre;
+    for (const tnl_vector_2& point : points) {
+        const tnl_vector_2 offset = point - centre;
         covariance += offset * offset.transpose() / points.size();
     }
     const double mean = covariance.trace() / 2;
     return mean - std::hypot(covariance(0, 0) - mean, covariance(0, 1));
+}
+
+double tmv_squared_width(tmv_homogeneous_points points) {
+    return tmv_squared_width(tmv_dehomogenize(points));
 }
 
 bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,

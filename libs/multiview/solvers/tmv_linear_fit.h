@@ -23,6 +23,7 @@ double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points 
 
 /// The variance of points across the line that fits them best. Where errors make it up, they pass
 /// for the points' own places.
+double tmv_squared_width(tmv_points_2d points);
 double tmv_squared_width(tmv_homogeneous_points points);
 
 /// Whether the points say where others near them go. Those in a line leave open what lies beside

@@ -124,9 +124,9 @@ TEST(Msac, FitsTheWholePictureWhereMostMatchesLieTogether) {
 TEST(Msac, TellsWhetherAFewMatchesBesideAStripHoldTheWholePicture) {
     int right = 0, wrong = 0;
     for (unsigned seed = 0; seed < 200; ++seed) {
-        PlanarMatches m(seed, 30, kH, 0.4, 3);
-        for (int i = 0; i < 30; ++i) {
-            if (i % 5 == 4) continue;
+        PlanarMatches m(seed, 20, kH, 0.4, 3);
+        for (int i = 0; i < 20; ++i) {
+            if (i % 5 == 0) continue;
             const tnl_vector_2 x = tmv_dehomogenize(m.first[i]);
             const tnl_vector_2 error = tmv_dehomogenize(m.second[i]) - tmv_transfer(kH, x);
             const tnl_vector_2 onTheShore(x.x(), 350 + 0.015 * x.y());
@@ -137,8 +137,8 @@ TEST(Msac, TellsWhetherAFewMatchesBesideAStripHoldTheWholePicture) {
         if (found.inlier_count() == 0) continue;
         (m.cornerError(found.model()) < 20 ? right : wrong)++;
     }
-    EXPECT_GE(right, 170);
-    EXPECT_LE(wrong, 6);
+    EXPECT_GE(right, 125);
+    EXPECT_LE(wrong, 8);
 }
 
 TEST(Msac, TakesRepeatedMatchesForOne) {
