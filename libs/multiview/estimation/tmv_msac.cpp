@@ -181,6 +181,8 @@ void tmv_msac_transform::set_correspondences(tmv_homogeneous_points points1,
     if (points1.size() != points2.size()) points1 = points2 = {};
     _points1 = tmv_dehomogenize(points1);
     _points2 = tmv_dehomogenize(points2);
+    _radius1 = tmv_spread_of(_points1).radius;
+    _radius2 = tmv_spread_of(_points2).radius;
     _chosen1.reserve(points1.size());
     _chosen2.reserve(points2.size());
 }
@@ -224,22 +226,32 @@ void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& m
 }
 
 // Where the points lie in a strip, some homographies stretch or fold it so that they pass near much
-// of the other view. They would outvote the true one.
+// of the other view. Where many matches end in one point, as in a logo, some take all of the view
+// there. They would outvote the true one.
 bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3x3& model) {
     constexpr double kLeastFraction = 0.05, kMostByChance = 0.25;
+    const double kMostZoom = std::log(10);
     constexpr int kEnough = 500;
     const int n = data_size();
     const double fraction = static_cast<double>(result.count) / n;
     if (fraction < kLeastFraction) return false;
     const tmv_H_sampson_metric metric(model);
-    int pairs = 0, hits = 0;
+    int pairs = 0, hits = 0, collapsed = 0;
     for (int shift = 1; 2 * shift < n && pairs < kEnough; ++shift) {
         for (int k = 0; k < n && pairs < kEnough; ++k, ++pairs) {
             const int i = order()[k], j = order()[(k + shift) % n];
-            hits += metric.euclidean_error(_points1[i], _points2[j]) < threshold();
+            if (!(metric.euclidean_error(_points1[i], _points2[j]) < threshold())) continue;
+            ++hits;
+            collapsed += (_points1[i] - _points1[j]).norm() > _radius1 / 2 ||
+                         (_points2[i] - _points2[j]).norm() > _radius2 / 2;
         }
     }
-    return hits > kMostByChance * fraction * pairs && !is_determined(result.mask, model);
+    const double most = kMostByChance * fraction * pairs;
+    // A similarity of positions that err as far as they lie apart does so too, but keeps the size.
+    const double zoom =
+        std::abs(std::log(model.topLeftCorner<1, 2>().norm() * _radius1 / _radius2));
+    if (collapsed > most && (_sample_size >= 4 || zoom > kMostZoom)) return true;
+    return hits > most && !is_determined(result.mask, model);
 }
 
 // Any sample has its model, and chance adds some correspondences, the more the longer the lists.
@@ -253,7 +265,7 @@ bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x
     if (2 * surplus < others || surplus <= 0) {  // Else they are most, in however few places.
         others = count_places(std::vector<bool>(data_size(), true), reach) - _sample_size;
     }
-    if (others <= 0) return true;
+    if (others <= 0) return best.count == data_size();
     if (!is_supported(best.mask, model)) return false;
     const bool are_most = 2 * surplus >= others, hold = is_determined(best.mask, model);
     if (are_most && hold) return true;
@@ -300,8 +312,7 @@ bool tmv_msac_transform::is_supported(const std::vector<bool>& mask,
 double tmv_msac_transform::chance_of_inlier(const tnl_matrix_3x3& model) const {
     const tmv_H_sampson_metric metric(model);
     // An error is a distance in both views, and mostly lies in the one that is in smaller units.
-    const double size1 = std::pow(tmv_spread_of(_points1).radius, 2);
-    const double size2 = std::pow(tmv_spread_of(_points2).radius, 2);
+    const double size1 = std::pow(_radius1, 2), size2 = std::pow(_radius2, 2);
     const double squaredWidth =
         (size2 * tmv_squared_width(_points1) + size1 * tmv_squared_width(_points2)) /
         (size1 + size2);

@@ -161,6 +161,7 @@ private:
     int _sample_size;
     linear_fit _fit;
     std::vector<tnl_vector_2> _points1, _points2;
+    double _radius1 = 0, _radius2 = 0;  ///< Their RMS distances from their centres.
     std::vector<tnl_vector_3> _chosen1, _chosen2;
 };
 

@@ -141,6 +141,22 @@ TEST(Msac, TellsWhetherAFewMatchesBesideAStripHoldTheWholePicture) {
     EXPECT_LE(wrong, 8);
 }
 
+TEST(Msac, IsNotDrawnToWhereMostMatchesEndOrStart) {
+    const tnl_matrix_3x3 S{{0.95, 0.1, 12}, {-0.1, 0.95, 20}, {0, 0, 1}};
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        for (const bool start : {false, true}) {
+            PlanarMatches m(seed, 100, S, 0.3, 0);
+            std::vector<tnl_vector_3>& points = start ? m.first : m.second;
+            for (int i = 0; i < 70; ++i) {
+                const tnl_vector_2 within = tmv_dehomogenize(m.first[i + 30]) / 1000;
+                points[i] = tmv_homogenize(tnl_vector_2(tnl_vector_2(700, 300) + within));
+            }
+            EXPECT_LT(m.cornerError(estimate<tmv_msac_S>(m, 4.5).model()), 3) << seed;
+            EXPECT_LT(m.cornerError(estimate(m, 4.5).model()), 10) << seed;
+        }
+    }
+}
+
 TEST(Msac, TakesRepeatedMatchesForOne) {
     for (unsigned seed = 0; seed < 20; ++seed) {
         PlanarMatches m(seed, 200, kH, 0.2, 10);
