@@ -34,8 +34,9 @@ public:
     void setIterationFactor(double factor) { _iterationFactor = factor; }
 
     /// False when the best relation has no more inliers than mismatches give one by chance, when
-    /// those do not determine a homography, as in a line, and when there are no more matches than
-    /// one sample takes. Having no match at all also goes to the assertion hook.
+    /// those do not determine a homography all over the picture, as in a line, and when there are
+    /// no more matches than one sample takes. Having no match at all also goes to the assertion
+    /// hook.
     bool run();
 
     int numInliers() const { return _inliers.size(); }

@@ -98,7 +98,7 @@ bool tmv_H_is_supported(tmv_points_2d points1, tmv_points_2d points2,
                         const std::vector<bool>& inliers, const tnl_matrix_3x3& H, double threshold,
                         const std::function<double()>& chance) {
     // Of the inliers' spread.
-    constexpr double kMostUncertainty = 0.055, kLittle = 0.01;
+    constexpr double kMostUncertainty = 0.055, kMostAmongMatches = 0.035;
     constexpr double kMostRivals = 1.2;
     const auto size = std::ranges::count(inliers, true);
     std::vector<tnl_vector_3> from;
@@ -125,8 +125,9 @@ bool tmv_H_is_supported(tmv_points_2d points1, tmv_points_2d points2,
     };
     const Information all(from, H);
     if (!isCertain(all, picture.whole, kMostUncertainty)) {
-        // Callers that know of no mismatch may ask for nothing beside the matches.
-        return allAgree && isCertain(all, picture.matched, kLittle);
+        // Where all but stray errors agree, callers may ask for nothing beside the matches.
+        const bool nearlyAllAgree = 20 * (points1.size() - from.size()) <= points1.size();
+        return nearlyAllAgree && isCertain(all, picture.matched, kMostAmongMatches);
     }
     if (allAgree) return true;
 

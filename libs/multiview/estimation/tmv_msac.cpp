@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <utility>
 
 #include "libs/multiview/estimation/Chance.h"
@@ -230,7 +231,6 @@ void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& m
 // there. They would outvote the true one.
 bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3x3& model) {
     constexpr double kLeastFraction = 0.05, kMostByChance = 0.25;
-    const double kMostZoom = std::log(10);
     constexpr int kEnough = 500;
     const int n = data_size();
     const double fraction = static_cast<double>(result.count) / n;
@@ -247,11 +247,25 @@ bool tmv_msac_transform::is_vacuous(const evaluation& result, const tnl_matrix_3
         }
     }
     const double most = kMostByChance * fraction * pairs;
-    // A similarity of positions that err as far as they lie apart does so too, but keeps the size.
-    const double zoom =
-        std::abs(std::log(model.topLeftCorner<1, 2>().norm() * _radius1 / _radius2));
-    if (collapsed > most && (_sample_size >= 4 || zoom > kMostZoom)) return true;
+    if (collapsed > most && (_sample_size >= 4 || !are_related(result.mask))) return true;
     return hits > most && !is_determined(result.mask, model);
+}
+
+/// Whether the places of the correspondences in one view tell most of those in the other. Positions
+/// may err nearly as far as they lie apart, and still do so.
+bool tmv_msac_transform::are_related(const std::vector<bool>& mask) {
+    choose(mask);
+    const auto [centre1, radius1] = tmv_spread_of(_chosen1);
+    const auto [centre2, radius2] = tmv_spread_of(_chosen2);
+    std::complex<double> products = 0;
+    for (std::size_t i = 0; i < _chosen1.size(); ++i) {
+        const tnl_vector_2 u = tmv_dehomogenize(_chosen1[i]) - centre1;
+        const tnl_vector_2 v = tmv_dehomogenize(_chosen2[i]) - centre2;
+        products += std::complex(u.x(), u.y()) * std::complex(v.x(), -v.y());
+    }
+    const double correlation = std::abs(products) / (radius1 * radius2 * _chosen1.size());
+    clear_chosen();
+    return correlation * correlation > 0.5;
 }
 
 // Any sample has its model, and chance adds some correspondences, the more the longer the lists.

@@ -30,7 +30,8 @@ public:
 
     /// Fits at most 3000 samples, and where most of the data lie in few parts of the picture, as
     /// many again that lie apart. None of `inliers` is set when no model is found, as when no more
-    /// correspondences agree on any than mismatches do by chance.
+    /// correspondences agree on any than mismatches do by chance, or when a homography holds only
+    /// in a part of the picture, such as the road where most of them lie.
     void run();
 
     /// The identity when none was found.
@@ -150,6 +151,7 @@ private:
     bool is_possible(const std::vector<int>& sample) const;
     double reach_of_repetitions(const std::vector<bool>& mask);
     int count_places(const std::vector<bool>& mask, double reach);
+    bool are_related(const std::vector<bool>& mask);
     bool is_determined(const std::vector<bool>& mask, const tnl_matrix_3x3& model);
     bool is_supported(const std::vector<bool>& mask, const tnl_matrix_3x3& model) const;
     double chance_of_inlier(const tnl_matrix_3x3& model) const;
