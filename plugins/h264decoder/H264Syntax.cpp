@@ -259,10 +259,10 @@ void H264Syntax::pushSlice(const Unit& unit, const NALU& head, Pictures& complet
 void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::uint64_t offset) {
     if (slice.isValid()) {
         _orderCount = _order.next(slice, *headers.sps);
-        _idrCount += slice.isIDR;
+        _restarts += slice.restartsOrder();
     }
     headers.orderCount = _orderCount;
-    const std::int64_t rank = (_idrCount << 32) + _orderCount;
+    const std::int64_t rank = (_restarts << 32) + _orderCount;
 
     Dependence dependence{.earliest = _entryPoints.settled(),
                           .isReference = slice.isReference,
@@ -273,13 +273,16 @@ void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::
         dependence.hidesMissingReferences =
             isPredicted && slice.isReference && slice.getFrameNum() == 0;
         dependence.earliest = _entryPoints.next({offset, rank, frames}, slice, *headers.sps);
+        _losses.follow(offset, rank, slice, *headers.sps);
     }
+    dependence.lacksReferences = _losses.hasLostSince(dependence.earliest);
     dependence.earliestForLater = _entryPoints.settled();
 
     const auto info = std::make_shared<H264PictureInfo>(std::move(headers));
     _open = {.coded = {.offset = offset,
                        .info = info,
                        .displayRank = rank,
+                       .stretch = _losses.stretch(),
                        .dependence = std::move(dependence)},
              .info = info,
              .lacksSecondField = slice.getFieldPicFlag()};

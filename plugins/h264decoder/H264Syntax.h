@@ -3,6 +3,7 @@
 #include <map>
 
 #include "plugins/h264decoder/EntryPoints.h"
+#include "plugins/h264decoder/LossWatch.h"
 #include "plugins/libav/decoding/StreamSyntax.h"
 #include "quarnel/codecs/h264/NALU.h"
 #include "quarnel/codecs/h264/PictureParameterSet.h"
@@ -65,9 +66,10 @@ private:
     std::optional<OpenPicture> _open;
 
     EntryPoints _entryPoints;
+    LossWatch _losses;
     PictureOrder _order;
     std::int32_t _orderCount = 0;
-    std::int64_t _idrCount = 0;
+    std::int64_t _restarts = 0;  ///< Of the order counts.
 };
 
 }  // namespace quarnel::plugins

@@ -32,6 +32,15 @@ std::uint64_t fromCycle(std::uint64_t frames, const Slice& slice, const Sequence
 
 std::int32_t PictureOrder::next(const Slice& slice, const SequenceParameterSet& sps) {
     if (slice.isIDR) *this = {};
+    const std::int32_t ownCount = count(slice, sps);
+    if (!slice.hasMemoryManagementControlOperation5()) return ownCount;
+    // From here on the picture counts as the first, and of its fields the earlier has the count 0.
+    *this = {};
+    _referenceLSB = -std::min(slice.getDeltaPicOrderCntBottom(), 0);
+    return 0;
+}
+
+std::int32_t PictureOrder::count(const Slice& slice, const SequenceParameterSet& sps) {
     switch (sps.getPicOrderCntType()) {
         case 0: return static_cast<std::int32_t>(fromLeastBits(slice, sps));
         case 1: return static_cast<std::int32_t>(fromCycle(countFrames(slice, sps), slice, sps));

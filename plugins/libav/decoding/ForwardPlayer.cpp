@@ -71,11 +71,12 @@ void ForwardPlayer::decode(CodedPicture coded) {
     _history.trimFor(coded);
     if (!prepareDecoder()) return;
 
-    const bool lacksReferences = coded.dependence.earliest < _firstOffset.value_or(coded.offset);
+    const bool lacksReferences = coded.dependence.lacksReferences ||
+                                 coded.dependence.earliest < _firstOffset.value_or(coded.offset);
     const DecodedPicture picture{.info = coded.info,
                                  .timestamp = takeTimestamp(coded.beginning),
                                  .hasErrors = lacksReferences};
-    send(coded, _pictures->expect(picture, coded.displayRank));
+    send(coded, _pictures->expect(picture, coded.displayRank, coded.stretch));
     ++_picturesSinceDrain;
     _history.add(std::move(coded));
 }

@@ -1,6 +1,7 @@
 #include "plugins/libav/decoding/PictureQueue.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace quarnel::plugins {
 namespace {
@@ -14,11 +15,12 @@ constexpr std::int64_t kLongestReordering = 32;
 
 }  // namespace
 
-std::int64_t PictureQueue::expect(DecodedPicture picture, std::optional<std::int64_t> displayRank) {
+std::int64_t PictureQueue::expect(DecodedPicture picture, std::optional<std::int64_t> displayRank,
+                                  unsigned int stretch) {
     if (_expected.size() == (_rules.skipsPictures ? kMostHeldWhenSkipping : kMostHeld)) {
         giveUp(_expected.begin());
     }
-    _expected[_nextNumber] = {std::move(picture), _nextNumber, displayRank};
+    _expected[_nextNumber] = {std::move(picture), _nextNumber, displayRank, stretch};
     return _nextNumber++;
 }
 
@@ -37,7 +39,8 @@ void PictureQueue::accept(std::shared_ptr<const AVFrame> frame) {
     }
 
     if (_rules.displayOrder) {
-        _line.push_back(std::move(entry));
+        const auto later = std::ranges::upper_bound(_line, entry.stretch, {}, &Entry::stretch);
+        _line.insert(later, std::move(entry));
     } else {
         insertInOrder(std::move(entry));
     }
@@ -65,7 +68,8 @@ bool PictureQueue::precedes(const Entry& first, const Entry& second) const {
     if (!first.displayRank || std::abs(first.number - second.number) > kLongestReordering) {
         return false;
     }
-    return _rules.displayOrder ? first.displayRank < second.displayRank
+    return _rules.displayOrder ? std::tie(first.stretch, first.displayRank) <
+                                     std::tie(second.stretch, second.displayRank)
                                : first.number < second.number;
 }
 

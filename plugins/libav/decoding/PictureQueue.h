@@ -21,7 +21,8 @@ public:
     explicit PictureQueue(Rules rules) : _rules(rules) {}
 
     /// Returns the number by which the picture's frame is recognised, as its `pts`.
-    std::int64_t expect(DecodedPicture picture, std::optional<std::int64_t> displayRank);
+    std::int64_t expect(DecodedPicture picture, std::optional<std::int64_t> displayRank,
+                        unsigned int stretch);
     /// A frame that is not expected is dropped.
     void accept(std::shared_ptr<const AVFrame> frame);
     bool isExpecting() const { return !_expected.empty(); }
@@ -35,6 +36,7 @@ private:
         DecodedPicture picture;
         std::int64_t number;  ///< In decoding order.
         std::optional<std::int64_t> displayRank;
+        unsigned int stretch;
     };
     using Expected = std::map<std::int64_t, Entry>;  ///< By number.
 

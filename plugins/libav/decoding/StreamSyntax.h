@@ -43,6 +43,8 @@ struct Dependence {
     /// The same for it and all later pictures together.
     std::optional<std::uint64_t> earliestForLater;
     bool isReference = false;
+    /// It may lean on a picture that has been lost from the stream.
+    bool lacksReferences = false;
     /// A decoder that begins here sees no gap in the numbering, so it makes up no references, and
     /// refuses even the parts of the picture that need none.
     bool hidesMissingReferences = false;
@@ -57,6 +59,9 @@ struct CodedPicture {
     /// Grows in display order. Where a codec tells it, a picture that cannot be decoded is
     /// replaced instead of dropped.
     std::optional<std::int64_t> displayRank;
+    /// Grows where so much has been lost that the ranks go back. All of a stretch is shown before
+    /// the next, though a decoder mixes them by their ranks.
+    unsigned int stretch = 0;
     Dependence dependence;
 };
 

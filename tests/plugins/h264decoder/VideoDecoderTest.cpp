@@ -23,8 +23,12 @@ constexpr const char* kIntraRefresh = "-bf 0 -g 8 -frames:v 36 -x264-params intr
 
 /// A raw stream with what ffmpeg makes of it.
 struct Stream {
-    explicit Stream(const std::string& options = {}, int keyInterval = 10)
-        : clip({.format = "h264", .keyInterval = keyInterval, .bFrames = 3, .options = options}) {}
+    explicit Stream(const std::string& options = {}, int keyInterval = 10, int frames = 30)
+        : clip({.format = "h264",
+                .frames = frames,
+                .keyInterval = keyInterval,
+                .bFrames = 3,
+                .options = options}) {}
 
     Clip clip;
     Bytes bytes = clip.bytes();
@@ -124,6 +128,41 @@ TEST(H264Decoder, CarriesTimestampsAndGoesOnAfterFlushWithItsReferences) {
             EXPECT_FALSE(decoder.frameHasErrors());
         });
         EXPECT_TRUE(pictures == stream.pictures);
+    }
+}
+
+TEST(H264Decoder, KeepsOrderWherePicturesOfALongGroupAreLost) {
+    const Stream stream("-bf 2 -sc_threshold 0", 200, 120);
+    const auto units = probePackets(stream.clip.path());
+    const auto frames = probe(stream.clip.path(), "frame", "v:0");
+    for (const int lost : {4, 10, 22, 30, 46}) {
+        SCOPED_TRACE(lost);
+        const std::uint64_t hole = *units[40].position;
+        const std::uint64_t end = *units[40 + lost].position;
+        std::vector<std::uint64_t> expected;
+        for (const auto& frame : frames) {
+            const std::uint64_t position = std::stoull(frame.at("pkt_pos"));
+            if (position < hole || position >= end) expected.push_back(position);
+        }
+
+        VideoDecoder decoder;
+        ASSERT_TRUE(decoder.initialize());
+        std::vector<std::uint64_t> shown;
+        Pictures pictures;
+        const auto take = [&] {
+            takePictures(decoder, pictures, Image::YUV420, [&] {
+                ASSERT_TRUE(decoder.getImageTimestamp(shown.emplace_back()));
+                EXPECT_EQ(decoder.frameHasErrors(), shown.back() >= end);
+            });
+        };
+        for (std::size_t i = 0; i < units.size(); i += i == 39 ? 1 + lost : 1) {
+            decoder.setImageTimestamp(*units[i].position);
+            ASSERT_TRUE(decoder.read(&stream.bytes[*units[i].position], units[i].size));
+            take();
+        }
+        ASSERT_TRUE(decoder.flush());
+        take();
+        EXPECT_EQ(shown, expected);
     }
 }
 
@@ -275,6 +314,40 @@ Bytes makeFields(unsigned int fields) {
     return stream;
 }
 
+/// Appends an intra frame of the same kind, which every later picture may lean on. With `restarts`
+/// it makes the decoder forget all before it, and the numbers start again.
+void appendFrame(Bytes& stream, unsigned int number, unsigned int order, unsigned char value,
+                 bool restarts = false) {
+    BitText frame;
+    frame.bits(0x61, 8).ue(0).ue(7).ue(0).bits(number, 5).bits(0, 1).bits(order, 7);
+    frame.bits(restarts, 1);
+    if (restarts) frame.ue(5).ue(0);
+    frame.ue(0);
+    for (int macroblock = 0; macroblock < 2; ++macroblock) {
+        frame.ue(25).align();
+        for (int sample = 0; sample < 384; ++sample) frame.bits(value, 8);
+    }
+    frame.appendUnitTo(stream);
+}
+
+TEST(H264Decoder, FindsNothingMissingWhereTheNumbersStartAgain) {
+    Bytes stream = makeFields(2);
+    Pictures expected{Bytes(16 * 32 * 3 / 2, 20)};
+    for (unsigned int frame = 1; frame < 30; ++frame) {
+        const unsigned int number = frame <= 15 ? frame : frame - 15;
+        appendFrame(stream, number, 2 * number, 20 + frame, frame == 15);
+        expected.emplace_back(16 * 32 * 3 / 2, 20 + frame);
+    }
+    VideoDecoder decoder;
+    int shown = 0;
+    EXPECT_EQ(play(decoder, stream, 1000, Image::YUV420,
+                   [&] {
+                       EXPECT_FALSE(decoder.frameHasErrors());
+                       EXPECT_EQ(decoder.getPictureOrderCount(), 2 * (shown++ % 15));
+                   }),
+              expected);
+}
+
 TEST(H264Decoder, GivesAllWholeFramesWhenFlushedBetweenTwoFields) {
     const Bytes whole = makeFields(20);
     const std::size_t cut = makeFields(13).size();
@@ -300,13 +373,7 @@ TEST(H264Decoder, CountsFramesNotFieldsWhenItScansInReverse) {
 // As in a broadcast that is cut before an open group. libavcodec finds nothing wrong with it.
 TEST(H264Decoder, ReportsErrorsForALeadingPictureThatDecodesWithoutComplaint) {
     Bytes stream = makeFields(0);
-    BitText intra;
-    intra.bits(0x61, 8).ue(0).ue(7).ue(0).bits(3, 5).bits(0, 1).bits(8, 7).bits(0, 1).ue(0);
-    for (int macroblock = 0; macroblock < 2; ++macroblock) {
-        intra.ue(25).align();
-        for (int sample = 0; sample < 384; ++sample) intra.bits(20, 8);
-    }
-    intra.appendUnitTo(stream);
+    appendFrame(stream, 3, 8, 20);
     BitText skipped;
     skipped.bits(0x01, 8).ue(0).ue(6).ue(0).bits(4, 5).bits(0, 1).bits(4, 7).bits(0b1000, 4);
     skipped.ue(0).ue(2).appendUnitTo(stream);

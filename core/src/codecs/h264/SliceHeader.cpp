@@ -49,7 +49,7 @@ public:
         if (isPredicted()) skipListModification();
         if (is(B)) skipListModification();
         if (isWeighted()) skipWeightTable();
-        if (_unit.reference) skipReferenceMarking();
+        if (_unit.reference) readReferenceMarking();
         readQuantisation();
         if (_pps.getDeblockingFilterControlPresentFlag()) readDeblocking();
         readSliceGroupChangeCycle();
@@ -121,12 +121,13 @@ private:
     }
 
     // Clause 7.3.3.3.
-    void skipReferenceMarking() {
+    void readReferenceMarking() {
         constexpr int kOperandsOfOperation[] = {0, 1, 1, 2, 1, 0, 1};
         if (_unit.idr) {
             _in.readU(2);  // no_output_of_prior_pics_flag, long_term_reference_flag
         } else if (_in.readFlag()) {
             while (const std::uint64_t operation = _in.readUE()) {
+                _header._restartsNumbers |= operation == 5;
                 if (operation < std::size(kOperandsOfOperation)) {
                     skipCodes(kOperandsOfOperation[operation]);
                 }

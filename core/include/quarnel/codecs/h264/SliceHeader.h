@@ -14,7 +14,7 @@ class SequenceParameterSet;
 
 /// slice_header() of H.264 clause 7.3.3. The accessors are named after the syntax elements, and
 /// the setters check nothing. Reference list modifications, prediction weights and reference
-/// picture marking are parsed but not kept.
+/// picture marking are parsed but not kept, except for one operation.
 class QUARNEL_API SliceHeader {
 public:
     /// Parses a unit of type 1, 2, 5, 19 or (multiview) 20 that refers to the two valid sets. False
@@ -85,6 +85,11 @@ public:
     std::uint32_t getSliceGroupChangeCycle() const { return _sliceGroupChangeCycle; }
     void setSliceGroupChangeCycle(std::uint32_t value) { _sliceGroupChangeCycle = value; }
 
+    /// Whether memory_management_control_operation 5 is among the markings. The picture then
+    /// forgets all references, and frame_num and the order counts start again with it, as at an IDR
+    /// picture.
+    bool hasMemoryManagementControlOperation5() const { return _restartsNumbers; }
+
 private:
     class Parser;
 
@@ -107,6 +112,7 @@ private:
     std::uint8_t _cabacInitIDC = 0;
     std::int32_t _sliceQPDelta = 0;
     bool _spForSwitchFlag = false;
+    bool _restartsNumbers = false;
     std::int32_t _sliceQSDelta = 0;
     std::uint8_t _disableDeblockingFilterIDC = 0;
     std::int8_t _sliceAlphaC0OffsetDiv2 = 0;
