@@ -66,6 +66,7 @@ void ForwardPlayer::decode(CodedPicture coded) {
             PictureQueue::Rules{.displayOrder = _options.reorder,
                                 .skipsPictures = _options.skipPictures > AVDISCARD_DEFAULT});
     }
+    replaceSpoiltDecoder(coded);
     noticeNewSize(coded);
     noticeReordering(coded);
     _history.trimFor(coded);
@@ -90,6 +91,18 @@ void ForwardPlayer::complete(CodedPicture coded) {
     if (!_history.replace(std::move(coded)) || !_decoder) return;
     avcodec_flush_buffers(_decoder.get());
     _firstOffset.reset();
+}
+
+/// libavcodec keeps coefficients of a damaged slice, and adds them to the next picture that the
+/// same thread decodes, even to one that leans on no other.
+void ForwardPlayer::replaceSpoiltDecoder(const CodedPicture& coded) {
+    const bool leansOnNone = coded.dependence.earliestForLater == coded.offset;
+    if (leansOnNone && _isSpoilt) {
+        drain();
+        _decoder.reset();
+        _isSpoilt = false;
+    }
+    _isSpoilt |= coded.dependence.lacksReferences;
 }
 
 /// The MPEG-4 decoder forgets the picture that it holds back when the next has another size.
@@ -163,7 +176,9 @@ void ForwardPlayer::receiveFrames() {
         Frame frame = makeFrame();
         const int status = avcodec_receive_frame(_decoder.get(), frame.get());
         if (status == AVERROR(EAGAIN) || status == AVERROR_EOF) return;
-        if (status == 0) _pictures->accept(std::move(frame));
+        if (status != 0) continue;
+        _isSpoilt |= frame->decode_error_flags != 0;
+        _pictures->accept(std::move(frame));
     }
 }
 

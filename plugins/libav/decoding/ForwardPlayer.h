@@ -41,6 +41,7 @@ private:
     bool advance();
     void decode(CodedPicture coded);
     void complete(CodedPicture coded);
+    void replaceSpoiltDecoder(const CodedPicture& coded);
     void noticeNewSize(const CodedPicture& coded);
     void noticeReordering(const CodedPicture& coded);
     bool openDecoder();
@@ -63,6 +64,7 @@ private:
     CodecContext _decoder;
     bool _decoderReorders = true;
     bool _usesFrameThreads = true;
+    bool _isSpoilt = false;  ///< It may have met damage.
     /// Of the first picture that the decoder has had since it was opened or drained.
     std::optional<std::uint64_t> _firstOffset;
     unsigned int _picturesSinceDrain = 0;

@@ -166,6 +166,21 @@ TEST(H264Decoder, KeepsOrderWherePicturesOfALongGroupAreLost) {
     }
 }
 
+TEST(H264Decoder, DamageEndsAtTheNextKeyPicture) {
+    const Stream stream("-profile:v baseline -bf 0 -qp 20", 5, 10);
+    const ProbedPacket victim = probePackets(stream.clip.path()).at(4);
+    for (std::size_t byte = 20; byte < victim.size; byte += 100) {
+        Bytes damaged = stream.bytes;
+        damaged[*victim.position + byte] ^= 0x55;
+        VideoDecoder decoder;
+        decoder.setMultipleThreadsEnabled(false);
+        const Pictures pictures = play(decoder, damaged);
+        ASSERT_EQ(pictures.size(), 10u);
+        EXPECT_TRUE(std::equal(pictures.begin() + 5, pictures.end(), stream.pictures.begin() + 5))
+            << "after byte " << byte;
+    }
+}
+
 TEST(H264Decoder, APictureKeepsItsTimestampWhereItsChunkEndsInItsHeaders) {
     const Stream stream("-x264-params aud=1");
     VideoDecoder decoder;
