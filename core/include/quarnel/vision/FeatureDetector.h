@@ -75,8 +75,8 @@ public:
     //
     // With a window of 3 x 3 or 5 x 5, `threshold` bounds that eigenvalue (1 is a clear corner),
     // and `adaptive` prefers the local maxima that lie farthest from any stronger one, which
-    // spreads them out. With any other window it bounds the pixel's gradient energy, and
-    // `adaptive` has no effect.
+    // spreads them out. What may be mere noise only serves where there are too few others. With any
+    // other window it bounds the pixel's gradient energy, and `adaptive` has no effect.
 
     bool detectCorners(std::list<Feature>& features, const Image& image, const Size& window,
                        unsigned int count, double minimumDistance, double threshold, bool adaptive);

@@ -47,15 +47,31 @@ private:
     cv::Mat_<unsigned char> _least;
 };
 
-/// Drops the maxima below the threshold, but leaves the strongest `count`.
-void dropWeak(cv::Mat_<float>& maxima, const Request& request) {
+/// What noise alone hardly exceeds, told by the weakest responses: every picture has some flat
+/// ground or straight edges, where there is nothing else.
+double findNoiseLevel(const cv::Mat_<float>& response, const Size& window) {
+    constexpr int kStep = 5;
+    // How far its local maxima lie above its faintest twentieth. More pixels even them out.
+    const double peak = window.getHeight() == 3 ? 23 : 7.5;
+    std::vector<float> samples;
+    for (int y = 0; y < response.rows; y += kStep) {
+        for (int x = 0; x < response.cols; x += kStep) samples.push_back(response(y, x));
+    }
+    if (samples.empty()) return 0;
+    const auto faint = samples.begin() + std::ssize(samples) / 20;
+    std::ranges::nth_element(samples, faint);
+    return peak * *faint;
+}
+
+/// Drops the maxima below `least`, but leaves the strongest `count`.
+void dropWeak(cv::Mat_<float>& maxima, double least, std::size_t count) {
     std::vector<float> strengths;
     std::copy_if(maxima.begin(), maxima.end(), std::back_inserter(strengths),
                  [](float value) { return value != kNoCandidate; });
-    if (strengths.size() <= request.count) return;
-    const auto next = strengths.begin() + request.count;
+    if (strengths.size() <= count) return;
+    const auto next = strengths.begin() + static_cast<std::ptrdiff_t>(count);
     std::ranges::nth_element(strengths, next, std::greater());
-    const double least = std::min<double>(request.threshold, *next);
+    least = std::min<double>(least, *next);
     for (float& value : maxima) {
         if (value < least) value = kNoCandidate;
     }
@@ -112,7 +128,9 @@ cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle
             }
         }
     }
-    if (request.fillsCount) dropWeak(maxima, request);
+    // Far from any corner, noise would be the first to be taken.
+    dropWeak(maxima, std::max(request.threshold, findNoiseLevel(response, request.window)),
+             request.count);
     return maxima;
 }
 

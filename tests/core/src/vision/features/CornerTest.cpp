@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <map>
+#include <random>
 
 #include "core/src/vision/features/corners/AdaptiveSuppression.h"
 #include "core/src/vision/features/corners/HaarDescriptor.h"
@@ -104,6 +105,21 @@ TEST_F(Corners, AdaptiveOnesAreTheStrongestWithinTheirDistance) {
         }
     }
     EXPECT_EQ(corners.size(), 1U);
+}
+
+TEST_F(Corners, AdaptiveOnesAreNotMadeOfNoise) {
+    // Beside a building is a plain sky, all over both the grain of a dark day.
+    const GreyFrame photo("building.jpg");
+    std::mt19937 random(1);
+    std::normal_distribution<double> grain(0, 3);
+    const GreyFrame noisy({1000, 500}, [&](int x, int y) {
+        unsigned char grey = 200;
+        if (x >= 500) photo.getGrey(x - 500, y, grey);
+        return grey + grain(random);
+    });
+    ASSERT_TRUE(detector.detectCorners(corners, noisy, {5, 5}, 300, 8, 0.001, true));
+    EXPECT_EQ(corners.size(), 300U);
+    EXPECT_LT(std::ranges::count_if(corners, [](const Feature& f) { return f.getU() < 490; }), 5);
 }
 
 TEST_F(Corners, TheEdgeOfARegionMakesNone) {
