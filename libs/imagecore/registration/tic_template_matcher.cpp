@@ -39,6 +39,21 @@ struct pattern {
     }
 };
 
+/// Whether no place beside (u, v) is as good but for noise. What is left of the difference at the
+/// best place is noise, and differs by so much from one place to the next.
+bool is_distinct(const tic_float_image& costs, int u, int v, double pixels) {
+    constexpr int kPeak = 3;
+    constexpr double kDeviations = 2;
+    const double bar = costs(u, v) * (1 + kDeviations * std::sqrt(3 / pixels));
+    for (int y = 0; y < costs.height(); ++y) {
+        for (int x = 0; x < costs.width(); ++x) {
+            const bool is_beside = std::abs(x - u) >= kPeak || std::abs(y - v) >= kPeak;
+            if (is_beside && costs(x, y) <= bar) return false;
+        }
+    }
+    return true;
+}
+
 template <class Pyramid>
 const auto& level_of(const Pyramid& pyramid, int level) {
     if (level < 0 || level >= pyramid.n_levels()) tic_ipp_check(tic_ipp_bad_argument);
@@ -100,7 +115,7 @@ bool tic_template_matcher::run() {
     const bool fitted = refine(costs, u, v, offset);
     place(template_rect, offset + tnl_vector_2(search_rect.x0 + u - template_rect.x0,
                                                search_rect.y0 + v - template_rect.y0));
-    return fitted;
+    return fitted && is_distinct(costs, u, v, 1.0 * template_rect.width() * template_rect.height());
 }
 
 tic_template_matcher tic_multiscale_template_matcher::matcher_for(

@@ -41,9 +41,10 @@ public:
     void set_template_mask(const tic_grey_image& mask) { template_mask = mask; }
     void set_search_mask(const tic_grey_image& mask) { search_mask = mask; }
 
-    /// True when the best placement lies inside the area and could be refined to a fraction of a
-    /// pixel. Throws `tic_ipp_exception` when a rectangle leaves its image or its mask, or the
-    /// template is empty or larger than the area.
+    /// True when the best placement lies inside the area, could be refined to a fraction of a
+    /// pixel, and is better than those three or more pixels away by more than noise makes. Throws
+    /// `tic_ipp_exception` when a rectangle leaves its image or its mask, or the template is empty
+    /// or larger than the area.
     bool run();
 
 private:

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "libs/imagecore/features/tic_corner_detector.h"
 #include "libs/imagecore/ops/tic_convert.h"
 #include "libs/imagecore/registration/tic_image_aligner.h"
@@ -207,6 +209,31 @@ TEST_F(Registration, SmallTemplatesAreFoundHoweverHighThePyramid) {
             matcher.run() && (matcher.get_displacement() - tnl_vector_2(5.3, -3.6)).norm() < 0.5;
     }
     EXPECT_GE(found, 11);
+}
+
+TEST_F(Registration, ATemplateThatNoiseHidesIsRefused) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0, 10);
+    const auto noisy = [&](const tic_grey_image& clean) {
+        tic_float_image pixels = tic_to_float(clean);
+        for (int y = 0; y < pixels.height(); ++y) {
+            for (int x = 0; x < pixels.width(); ++x) pixels(x, y) += noise(random) / 255;
+        }
+        return pixels;
+    };
+    tic_template_matcher matcher;
+    const tic_float_image before = noisy(image), after = noisy(image);
+    int right = 0, wrong = 0;
+    for (int y = 20; y < 210; y += 20) {
+        for (int x = 20; x < 270; x += 20) {
+            const Rect box(x, y, x + 10, y + 10);
+            matcher.set_template(before, box);
+            matcher.set_search(after, box.grown(20));
+            if (matcher.run()) ++(matcher.get_displacement().norm() < 1.5 ? right : wrong);
+        }
+    }
+    EXPECT_GT(right, 60);
+    EXPECT_LE(wrong, 1);
 }
 
 TEST_F(Registration, PlacementsWithNothingToCompareRankWorst) {
