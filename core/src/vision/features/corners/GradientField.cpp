@@ -7,6 +7,7 @@
 #include "core/src/image/Planes.h"
 #include "core/src/vision/features/Gradients.h"
 #include "libs/checks/Guarded.h"
+#include "libs/memory/HugePages.h"
 
 namespace quarnel::vision {
 namespace {
@@ -15,6 +16,8 @@ namespace {
 double percentile(const GradientField& field, const Rectangle& region, const Mask* mask,
                   double percent) {
     std::vector<double> energies;
+    energies.reserve(std::size_t{region.getWidth()} * region.getHeight());
+    preferHugePages(energies.data(), energies.capacity() * sizeof(double));
     for (unsigned int y = 0; y < region.getHeight(); ++y) {
         for (unsigned int x = 0; x < region.getWidth(); ++x) {
             if (mask && !mask->getValue(region.getX() + x, region.getY() + y)) continue;
