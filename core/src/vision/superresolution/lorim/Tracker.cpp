@@ -15,14 +15,22 @@ namespace Lorim {
 namespace {
 
 constexpr int kLevels = 4;
-/// Where template matching hands over to alignment.
-constexpr int kHandoverLevel = 2;
 constexpr int kIterations = 15;
 
 // What a frame must reach to be kept. Views that have nothing in common score -2.
 constexpr double kLeastScore = -1;
 constexpr double kLeastCurvature = 0.001;
 constexpr double kLargestResidual = 35;
+
+/// The level on which template matching hands over to alignment. On a coarser one, too few pixels
+/// of a small region are left to tell where it is.
+int HandoverLevel(const tic_rectangle<int>& region) {
+    constexpr int kCoarsest = 2;
+    constexpr int kShortestSide = 12;
+    int level = kCoarsest;
+    while (level > 0 && std::min(region.width(), region.height()) >> level < kShortestSide) --level;
+    return level;
+}
 
 /// A view in which a place has the brightness and the contrast in which all are compared: light
 /// changes, and at dusk little tells one place from another.
@@ -118,13 +126,14 @@ std::optional<tnl_matrix_3x3> Tracker::Register(const View& reference, const Vie
                                                 const View& current, const Box& region,
                                                 const tnl_matrix_3x3& regionToPrevious) const {
     const Box searchArea = current.Local(current.box);
+    const int handover = HandoverLevel(_roi);
     tic_multiscale_template_matcher matcher;
     matcher.set_template(Evened(previous.pixels, previous.usable, previous.Local(previous.box)),
                          previous.Local(region));
     matcher.set_search(Evened(current.pixels, current.usable, searchArea), searchArea);
     matcher.set_template_mask(reference.usable);
     matcher.set_search_mask(current.usable);
-    matcher.set_stop_level(kHandoverLevel);
+    matcher.set_stop_level(handover);
     if (!matcher.run() || matcher.get_score() < kLeastScore ||
         matcher.get_curvatures()[1] < kLeastCurvature) {
         return std::nullopt;
@@ -141,7 +150,7 @@ std::optional<tnl_matrix_3x3> Tracker::Register(const View& reference, const Vie
     aligner.set_image(Evened(current.pixels, current.usable, found), searchArea);
     aligner.set_model(tic_motion_affine);
     aligner.set_max_iterations(kIterations);
-    aligner.set_start_level(kHandoverLevel);
+    aligner.set_start_level(handover);
     aligner.set_transform(Translation(-current.box.x0, -current.box.y0) * motion *
                           regionToPrevious * Translation(-pattern.x0, -pattern.y0));
     if (!aligner.run() || !(aligner.get_error_rms() <= kLargestResidual)) return std::nullopt;

@@ -22,11 +22,11 @@ double cornerError(const tnl_matrix_3x3& a, const tnl_matrix_3x3& b, double size
 }
 
 struct Tracking : testing::Test {
-    bool track(int reference, int x, int y, bool interlaced = false) {
+    bool track(int reference, int x, int y, bool interlaced = false, int side = 64) {
         tracker.SetImages(frames);
         tracker.SetImageSize(640, 480, interlaced);
         tracker.SetReference(reference);
-        tracker.SetROI(x, y, 64, 64);
+        tracker.SetROI(x, y, side, side);
         return tracker.Track();
     }
 
@@ -68,6 +68,16 @@ TEST_F(Tracking, AMaskHidesWhatDoesNotMoveWithTheScene) {
     ASSERT_EQ(tracker.GetMaskChunks().size(), 3U);
     EXPECT_LT(cornerError(tracker.GetHomographies()[1], Translation(64.25, 64), 64), 0.1);
     EXPECT_TRUE(tracker.GetMaskChunks()[1].has_same_pixels(mask.view(237, 136, 192, 192)));
+}
+
+TEST_F(Tracking, FollowsRegionsAsSmallAsANumberPlate) {
+    for (int i = 0; i < 5; ++i) frames.push_back(warped(photo, Translation(3.4 * i, 1.8 * i)));
+    for (const int side : {16, 24}) {
+        ASSERT_TRUE(track(2, 300, 200, false, side));
+        ASSERT_EQ(tracker.GetFrameIndices().size(), 5U) << side;
+        // From the third frame to the last.
+        EXPECT_LT(cornerError(tracker.GetHomographies()[4], Translation(63.8, 63.6), side), 0.3);
+    }
 }
 
 TEST_F(Tracking, FieldsAgreeWithTheReferenceOnOddRowsToo) {
