@@ -21,31 +21,53 @@ using Request = CornerDetector::Request;
 using Candidates = std::vector<CornerCandidate>;
 
 constexpr int kSobelAperture = 3;
+const cv::Size kGradientReach(kSobelAperture / 2, kSobelAperture / 2);
 /// How many of the strongest pixels are considered for each corner that is wanted.
 constexpr std::size_t kCandidatesPerCorner = 10;
 
 cv::Size halfOf(const Size& window) {
-    return cv::Size(window.getWidth() / 2, window.getHeight() / 2);
+    constexpr unsigned int kLargest = 1 << 28;  // leaves room for margins
+    return cv::Size(std::min(window.getWidth() / 2, kLargest),
+                    std::min(window.getHeight() / 2, kLargest));
 }
 
 cv::Mat boxAround(cv::Size reach) {
     return cv::Mat::ones(reach * 2 + cv::Size(1, 1), CV_8U);
 }
 
-/// Tells the pixels of a region that have no false mask pixel of that region within `reach`.
+/// Tells the pixels of a region whose response rests on no false mask pixel. What is masked, such
+/// as a black border, makes corners wherever it meets the picture.
 class Clearance {
 public:
-    Clearance(const Mask* mask, const Rectangle& region, cv::Size reach) {
+    Clearance(const Mask* mask, const Rectangle& region, const Size& window) {
         if (!mask) return;
-        const cv::Mat part = planes::view(mask->getImage())(planes::toRect(region));
-        cv::erode(part, _least, boxAround(reach), {-1, -1}, 1,
-                  cv::BORDER_REPLICATE | cv::BORDER_ISOLATED);
+        cv::erode(planes::view(mask->getImage())(planes::toRect(region)), _least,
+                  boxAround(halfOf(window) + kGradientReach), {-1, -1}, 1, cv::BORDER_REPLICATE);
     }
     bool isClear(int x, int y) const { return !_least.data || _least(y, x) >= 128; }
 
 private:
     cv::Mat_<unsigned char> _least;
 };
+
+/// Drops the responses that rest on pixels beyond the picture's edge. Those are made up, which
+/// turns every line that leaves the picture aslant into a corner.
+void dropEdge(cv::Mat_<float>& response, const Rectangle& region, const Size& picture,
+              const Size& window) {
+    const cv::Size margin = halfOf(window) + kGradientReach;
+    const cv::Rect area = planes::toRect(region);
+    const cv::Rect sound = cv::Rect({margin.width, margin.height},
+                                    cv::Size(picture.getWidth(), picture.getHeight()) - margin * 2);
+    const cv::Rect kept = (sound & area) - area.tl();
+    if ((sound & area).empty()) {
+        response = kNoCandidate;
+        return;
+    }
+    response.rowRange(0, kept.y) = kNoCandidate;
+    response.rowRange(kept.br().y, response.rows) = kNoCandidate;
+    response.colRange(0, kept.x) = kNoCandidate;
+    response.colRange(kept.br().x, response.cols) = kNoCandidate;
+}
 
 /// What noise alone hardly exceeds, told by the weakest responses: every picture has some flat
 /// ground or straight edges, where there is nothing else.
@@ -55,7 +77,9 @@ double findNoiseLevel(const cv::Mat_<float>& response, const Size& window) {
     const double peak = window.getHeight() == 3 ? 23 : 7.5;
     std::vector<float> samples;
     for (int y = 0; y < response.rows; y += kStep) {
-        for (int x = 0; x < response.cols; x += kStep) samples.push_back(response(y, x));
+        for (int x = 0; x < response.cols; x += kStep) {
+            if (response(y, x) != kNoCandidate) samples.push_back(response(y, x));
+        }
     }
     if (samples.empty()) return 0;
     const auto faint = samples.begin() + std::ssize(samples) / 20;
@@ -114,11 +138,9 @@ cv::Mat_<float> findGreatestAround(const cv::Mat_<float>& values, cv::Size reach
 cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle& region,
                                 const Mask* mask, const Request& request) {
     const int radius = std::max(truncateTo<int>(request.minimumDistance), 0);
-    const auto within = [&](cv::Size limit) {
-        return cv::Size(std::min(radius, limit.width), std::min(radius, limit.height));
-    };
-    cv::Mat_<float> maxima = findGreatestAround(response, within(response.size()));
-    const Clearance clearance(mask, region, within(halfOf(request.window)));
+    cv::Mat_<float> maxima = findGreatestAround(
+        response, {std::min(radius, response.cols), std::min(radius, response.rows)});
+    const Clearance clearance(mask, region, request.window);
     const double least = request.fillsCount ? std::numeric_limits<float>::min() : request.threshold;
     for (int y = 0; y < response.rows; ++y) {
         for (int x = 0; x < response.cols; ++x) {
@@ -177,16 +199,15 @@ private:
     double _distance;
 };
 
-/// Takes the strongest pixels in turn, of those that `qualifies` admits and whose windows lie in
-/// the region and are not masked, and skips what is too close to one that was taken.
+/// Takes the strongest pixels in turn, of those that `qualifies` admits, that lie in the region by
+/// `margin` and whose windows are not masked, and skips what is too close to one that was taken.
 template <typename Qualifies, typename Strength>
-std::list<Feature> selectStrongest(const Rectangle& region, const Mask* mask,
+std::list<Feature> selectStrongest(const Rectangle& region, cv::Size margin, const Mask* mask,
                                    const Request& request, Qualifies qualifies, Strength strength) {
     const cv::Size size = planes::toRect(region).size();
-    const cv::Size half = halfOf(request.window);
-    const cv::Size end = size - half;
-    if (end.width <= half.width || end.height <= half.height) return {};
-    const Clearance clearance(mask, region, half);
+    const cv::Size end = size - margin;
+    if (end.width <= margin.width || end.height <= margin.height) return {};
+    const Clearance clearance(mask, region, request.window);
     TakenArea taken(size, request.minimumDistance);
     const std::size_t mostCandidates = kCandidatesPerCorner * request.count;
 
@@ -194,8 +215,8 @@ std::list<Feature> selectStrongest(const Rectangle& region, const Mask* mask,
     // The strongest may crowd around a few corners. Then those elsewhere are ranked next.
     for (unsigned int rank = 0; corners.size() < request.count;) {
         CornerRanking ranking(mostCandidates);
-        for (int y = half.height; y < end.height; ++y) {
-            for (int x = half.width; x < end.width; ++x) {
+        for (int y = margin.height; y < end.height; ++y) {
+            for (int x = margin.width; x < end.width; ++x) {
                 if (qualifies(x, y) && clearance.isClear(x, y) && !taken.contains(x, y)) {
                     ranking.add({strength(x, y), x, y});
                 }
@@ -219,7 +240,7 @@ std::list<Feature> selectFromResponse(const cv::Mat_<float>& response, const Rec
     if (request.adaptive) return adaptiveNMS(response, region, mask, request);
     const auto strength = [&](int x, int y) { return response(y, x); };
     const auto qualifies = [&](int x, int y) { return response(y, x) > request.threshold; };
-    return selectStrongest(region, mask, request, qualifies, strength);
+    return selectStrongest(region, halfOf(request.window), mask, request, qualifies, strength);
 }
 
 std::list<Feature> selectFromGradients(const GradientField& field, const Rectangle& region,
@@ -229,7 +250,7 @@ std::list<Feature> selectFromGradients(const GradientField& field, const Rectang
         return field.smallerEigenvalue(x, y, half.width, half.height);
     };
     const auto qualifies = [&](int x, int y) { return field.energy(x, y) >= request.threshold; };
-    return selectStrongest(region, mask, request, qualifies, strength);
+    return selectStrongest(region, half + kGradientReach, mask, request, qualifies, strength);
 }
 
 int nearest(double value) {
@@ -263,8 +284,8 @@ bool CornerDetector::detect(std::list<Feature>& features, const Image& image,
     return checks::guarded([&] {
         Rectangle clipped = region.intersection(planes::bounds(image));
         if (computeResponse(image, clipped, request.window)) {
-            const cv::Mat_<float> response(clipped.getHeight(), clipped.getWidth(),
-                                           _response.data());
+            cv::Mat_<float> response(clipped.getHeight(), clipped.getWidth(), _response.data());
+            dropEdge(response, clipped, image.getSize(), request.window);
             features = selectFromResponse(response, clipped, mask, request);
             return true;
         }

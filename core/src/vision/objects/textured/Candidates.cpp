@@ -120,12 +120,20 @@ GeometryMatch withoutCompany(GeometryMatch best, const std::vector<TexturePoint*
 std::list<Feature> ObjectTracker::detectCorners(const Image& frame, const Rectangle& region,
                                                 unsigned int count, double separation,
                                                 bool adaptive) {
-    const Rectangle seen = region.intersection(planes::bounds(frame));
+    // Corners near the region's edge rest on pixels beyond it.
+    constexpr int kMargin = CORNER_FEATURE_SIZE;
+    const Rectangle seen =
+        Rectangle(region.getX() - kMargin, region.getY() - kMargin,
+                  {region.getWidth() + 2 * kMargin, region.getHeight() + 2 * kMargin})
+            .intersection(planes::bounds(frame));
     Image part;
     std::list<Feature> corners;
     if (!frame.clip(part, seen)) return corners;
-    _featureDetector.detectCorners(corners, part, Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE),
-                                   count, separation, CORNER_FEATURE_THRESHOLD, adaptive);
+    const Rectangle inPart(region.getX() - seen.getX(), region.getY() - seen.getY(),
+                           region.getSize());
+    _featureDetector.detectCorners(corners, part, inPart,
+                                   {CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE}, count, separation,
+                                   CORNER_FEATURE_THRESHOLD, adaptive);
     // A corner's id is its rank. The dull ones are mostly the ground's, or come and go.
     corners.remove_if(
         [&](const Feature& corner) { return corner.getID() >= kPixelsPerCorner * count; });

@@ -122,14 +122,38 @@ TEST_F(Corners, AdaptiveOnesAreNotMadeOfNoise) {
     EXPECT_LT(std::ranges::count_if(corners, [](const Feature& f) { return f.getU() < 490; }), 5);
 }
 
-TEST_F(Corners, TheEdgeOfARegionMakesNone) {
+TEST_F(Corners, TheEdgeOfAPictureOrARegionMakesNone) {
     // Slanted stripes have no corners, unless they end.
     const GreyFrame stripes({200, 200},
                             [](int x, int y) { return 128 + 100 * sin((2 * x + y) / 5.0); });
-    for (const bool adaptive : {false, true}) {
-        ASSERT_TRUE(detector.detectCorners(corners, stripes, {50, 60, {80, 70}}, {5, 5}, 50, 3, 0.3,
-                                           adaptive));
-        EXPECT_TRUE(corners.empty());
+    for (const Rectangle& region : {stripes.bounds(), Rectangle(50, 60, {80, 70})}) {
+        for (const unsigned int side : {3, 5}) {
+            for (const bool adaptive : {false, true}) {
+                ASSERT_TRUE(detector.detectCorners(corners, stripes, region, {side, side}, 50, 3,
+                                                   0.3, adaptive));
+                EXPECT_TRUE(corners.empty());
+            }
+        }
+        ASSERT_TRUE(detector.detectCorners(corners, stripes, region, {7, 7}, 50, 3, 1000, false));
+        for (const Feature& corner : corners) {
+            EXPECT_GE(corner.getU(), region.getX() + 4);
+            EXPECT_GE(corner.getV(), region.getY() + 4);
+        }
+    }
+}
+
+TEST_F(Corners, TheEdgeOfAMaskedBorderMakesNone) {
+    const GreyFrame stripes(
+        {200, 200}, [](int x, int y) { return x < 40 ? 16 : 128 + 100 * sin((2 * x + y) / 5.0); });
+    Mask mask;
+    mask.setSize(stripes.getSize());
+    mask.set({{0, 0, {40, 200}}}, false);
+    for (const unsigned int side : {3, 5}) {
+        for (const bool adaptive : {false, true}) {
+            ASSERT_TRUE(detector.detectCorners(corners, stripes, stripes.bounds(), mask,
+                                               {side, side}, 50, 3, 0.3, adaptive));
+            EXPECT_TRUE(corners.empty());
+        }
     }
 }
 
