@@ -12,8 +12,9 @@
 namespace quarnel::vision {
 
 namespace objects {
+class CameraPath;
 class Similarity;
-}
+}  // namespace objects
 
 /// Follows `Rigid2DObject`s by correlating their last look around a predicted position, and places
 /// them by their first one where the ground has changed. For one thread at a time.
@@ -38,9 +39,10 @@ public:
     void setCorrelationWeight(double weight) { _settings.correlationWeight = weight; }
     double getCorrelationWeight() const { return _settings.correlationWeight; }
 
-    // One call for each frame, with all the objects. `deltaT` is the time since the last frame,
-    // in any unit; 0 leaves an object alone. A lost object is no failure. In a list,
-    // null entries are skipped, and the objects after a failure are not tracked.
+    // One call for each frame, with all the objects: those of other calls are not told apart where
+    // they cross. `deltaT` is the time since the object was tracked last, in any unit; 0 leaves an
+    // object alone. A lost object is no failure, but a frame of another size than the first is. In
+    // a list, null entries are skipped, and the objects after a failure are not tracked.
 
     bool track(Rigid2DObject& object, const Image& frame, double deltaT);
     bool track(const std::list<Rigid2DObject*>& objects, const Image& frame, double deltaT);
@@ -73,11 +75,14 @@ private:
         double total = 0;
     };
 
-    /// In `_frame`, before which the `camera` has moved the picture. `objects` are all.
-    bool trackOne(Rigid2DObject& object, double deltaT, const objects::Similarity& camera,
-                  const std::list<Rigid2DObject*>& objects);
+    /// Makes a picture the latest frame, if it is not that already.
+    bool turnTo(const Image& picture, const std::list<Rigid2DObject*>& objects);
+    /// How the camera has moved the picture since the object was tracked last.
+    objects::Similarity cameraFor(const Rigid2DObject& object) const;
+    /// In the latest frame. `objects` are all.
+    bool trackOne(Rigid2DObject& object, double deltaT, const std::list<Rigid2DObject*>& objects);
     /// Tells the object where the others are.
-    void separate(Rigid2DObject& object, double deltaT, const objects::Similarity& camera,
+    void separate(Rigid2DObject& object, double deltaT,
                   const std::list<Rigid2DObject*>& objects) const;
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     Rectangle visiblePart(const Rectangle& region, const Rigid2DObject& object) const;
@@ -106,8 +111,9 @@ private:
     bool _initialized = false;
     Settings _settings;
     std::shared_ptr<const Image> _previousFrame;  ///< `RGB24`, like `_frame`.
-    std::shared_ptr<const Image> _frame;
-    std::shared_ptr<const Image> _greyFrame;  ///< The same frame; until then, the previous one.
+    std::shared_ptr<const Image> _frame;          ///< The latest.
+    std::shared_ptr<const Image> _greyFrame;      ///< The same.
+    std::shared_ptr<const objects::CameraPath> _camera;
     ImageCorrelator _correlator;
 };
 

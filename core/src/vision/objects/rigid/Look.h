@@ -70,8 +70,8 @@ public:
     bool isJoined(const Look& other) const { return _thing == other._thing; }
     /// Until the next frame, what shows these is not taken for the object.
     void setOthers(std::vector<Other> others) { _others = std::move(others); }
-    /// Whether it has turned to that frame.
-    bool isAt(const std::shared_ptr<const Image>& frame) const { return _frame == frame; }
+    /// The one that it has turned to.
+    const std::shared_ptr<const Image>& frame() const { return _frame; }
     /// Looks where the object was at first, so that `find` heeds little what is still there, unless
     /// that may be the object itself: wherever `find` looks, or only near the places where it is
     /// `expected`, and then `find` goes no farther than its reach. Once the object has been told

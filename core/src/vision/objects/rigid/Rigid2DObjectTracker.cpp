@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <utility>
 #include <vector>
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
+#include "core/src/vision/objects/rigid/CameraPath.h"
 #include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "core/src/vision/objects/rigid/Outline.h"
@@ -64,6 +66,16 @@ std::shared_ptr<const Image> converted(const Image& frame, Image::ColorSpaceEnum
     return !planes::isEmpty(frame) && frame.convert(*copy, space) ? copy : nullptr;
 }
 
+/// Of the same shape.
+bool areSame(const Image& a, const Image& b) {
+    for (unsigned int y = 0; y < a.getHeight(); ++y) {
+        if (std::memcmp(planes::row(a, y), planes::row(b, y), planes::rowLength(a)) != 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
 double sideOf(const TrackedObject& object) {
     return std::min(object.getRegion().getWidth(), object.getRegion().getHeight());
 }
@@ -85,8 +97,9 @@ Rectangle around(const Vector& centre, double width, double height) {
 }  // namespace
 
 bool Rigid2DObjectTracker::initialize(const Image& firstFrame) {
-    _previousFrame = converted(firstFrame, Image::RGB24);
-    _greyFrame = _previousFrame ? converted(*_previousFrame, Image::GREYSCALE) : nullptr;
+    _frame = _previousFrame = converted(firstFrame, Image::RGB24);
+    _greyFrame = _frame ? converted(*_frame, Image::GREYSCALE) : nullptr;
+    _camera = std::make_shared<CameraPath>();
     _initialized =
         _correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME) &&
         _greyFrame;
@@ -112,25 +125,35 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
 bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const Image& frame,
                                  const std::list<double>& deltaTs) {
     if (!_initialized || objects.size() != deltaTs.size()) return false;
-    _frame = converted(frame, Image::RGB24);
-    const auto grey = _frame ? converted(*_frame, Image::GREYSCALE) : nullptr;
-    if (!grey) return false;
-    const auto previousGrey = std::exchange(_greyFrame, grey);
-    const bool tracked = checks::guarded([&] {
-        const Similarity camera = groundMotion(*previousGrey, *_greyFrame);
+    return checks::guarded([&] {
+        if (!turnTo(frame, objects)) return false;
         auto deltaT = deltaTs.begin();
         for (Rigid2DObject* object : objects) {
-            if (object && !trackOne(*object, *deltaT, camera, objects)) return false;
+            if (object && !trackOne(*object, *deltaT, objects)) return false;
             ++deltaT;
         }
         return true;
     });
-    _previousFrame = _frame;
-    return tracked;
+}
+
+/// Objects may each have a call of their own, for one frame after another.
+bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DObject*>& objects) {
+    const auto frame = converted(picture, Image::RGB24);
+    if (!frame || frame->getSize() != _frame->getSize()) return false;
+    const bool isRepeated = std::ranges::any_of(objects, [&](const Rigid2DObject* object) {
+        return object && object->_look && object->_look->frame() == _frame;
+    });
+    if (!isRepeated && areSame(*frame, *_frame)) return true;
+    const auto grey = converted(*frame, Image::GREYSCALE);
+    if (!grey) return false;
+    _camera = std::make_shared<CameraPath>(*_camera, _frame, groundMotion(*_greyFrame, *grey));
+    _previousFrame = std::exchange(_frame, frame);
+    _greyFrame = grey;
+    return true;
 }
 
 /// Where two of them cross, the one below would go along with the one on top.
-void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT, const Similarity& camera,
+void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT,
                                     const std::list<Rigid2DObject*>& objects) const {
     std::vector<Look::Other> others;
     for (const Rigid2DObject* other : objects) {
@@ -140,8 +163,8 @@ void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT, const 
         }
         if (other->_course.searchingCount > 0 || object._look->isJoined(*other->_look)) continue;
         Vector place = other->_position;
-        if (!other->_look->isAt(_frame)) {
-            if (other->_course.correction == Vector()) place = camera(place);
+        if (other->_look->frame() != _frame) {
+            if (other->_course.correction == Vector()) place = cameraFor(*other)(place);
             place = place + other->_course.velocity * deltaT;
         }
         others.push_back({other->_look.get(), place});
@@ -149,10 +172,13 @@ void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT, const 
     object._look->setOthers(std::move(others));
 }
 
-bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT, const Similarity& camera,
+Similarity Rigid2DObjectTracker::cameraFor(const Rigid2DObject& object) const {
+    return _camera->since(object._look->frame());
+}
+
+bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
                                     const std::list<Rigid2DObject*>& objects) {
     if (!object.isInitialized() || !std::isfinite(deltaT)) return false;
-    if (deltaT == 0) return true;
     if (!object._template.captured) {
         object._templateImage = converted(*_previousFrame, Image::GREYSCALE);
         if (!object._templateImage) return false;
@@ -163,14 +189,16 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT, const 
             object._template.anchor);
         object._template.captured = true;
     }
+    if (deltaT == 0) return true;
     const Vector correction = object._course.correction;
     const bool isCorrected = correction != Vector();
+    const Similarity camera = cameraFor(object);
     object._course.lastPlace = object._position - correction;
     object.moveWithGround(object._look->follow(
         _frame,
         isCorrected ? camera.taking(object._position - correction, object._position) : camera));
     object.predict(deltaT);
-    separate(object, deltaT, camera, objects);
+    separate(object, deltaT, objects);
 
     const Search search = planSearch(object, deltaT);
     object._searchRegion = visiblePart(search.region, object);

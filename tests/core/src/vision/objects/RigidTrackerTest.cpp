@@ -948,6 +948,31 @@ TEST_F(RigidTrackerTest, CoastsWithTheGroundUnderAPanningCamera) {
     }
 }
 
+TEST_F(RigidTrackerTest, FollowsObjectsInCallsOfTheirOwnUnderAPanningCamera) {
+    const auto pan = [](int frame) { return 4 * frame; };
+    const Vector standing(300, 80);
+    const auto moving = [&](int frame) { return Vector(250 - 2 * frame, 200); };
+    const auto drawn = [&](int frame) -> const Image& {
+        scene.ground(pan(frame), 100);
+        scene.draw(standing - Vector(pan(frame), 0));
+        return scene.draw(moving(frame));
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    Rigid2DObject seldom;
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(moving(0)), 1));
+    ASSERT_TRUE(seldom.initialize(SpriteScene::regionAt(standing), 2));
+    for (int i = 1; i <= 50; ++i) {
+        const Image& frame = drawn(i);
+        ASSERT_TRUE(tracker.track(object, frame, 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - moving(i)).getLength(), 1) << i;
+        if (i > 1 && i % 7 != 0) continue;
+        ASSERT_TRUE(tracker.track(seldom, frame, 7));
+        ASSERT_EQ(seldom.getSearchingCount(), 0U) << i;
+        ASSERT_LT((seldom.getPosition() + Vector(pan(i), 0) - standing).getLength(), 1) << i;
+    }
+}
+
 /// The grey level between the middles of the pixels around it.
 double between(const Image& picture, const Vector& place) {
     const int left = std::floor(place.getX() - 0.5);
@@ -1238,6 +1263,9 @@ TEST_F(RigidTrackerTest, AListStopsAtItsFirstFailure) {
     EXPECT_TRUE(tracker.track(object, moved, 0));
     EXPECT_FALSE(tracker.track({&object}, moved, {1, 1}));
     EXPECT_FALSE(tracker.track({&unset, &object}, moved, 1));
+    Image small;
+    ASSERT_TRUE(moved.scale(small, 0.5));
+    EXPECT_FALSE(tracker.track(object, small, 1)) << "its places are others";
     EXPECT_EQ(object.getPosition(), home);
 }
 
