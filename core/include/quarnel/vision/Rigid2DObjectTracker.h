@@ -84,6 +84,7 @@ private:
     /// Tells the object where the others are.
     void separate(Rigid2DObject& object, double deltaT,
                   const std::list<Rigid2DObject*>& objects) const;
+    double likelyStep(const Rigid2DObject& object, double deltaT) const;
     static Search planSearch(const Rigid2DObject& object, double deltaT);
     Rectangle visiblePart(const Rectangle& region, const Rigid2DObject& object) const;
     static double reachFor(const Rigid2DObject& object);

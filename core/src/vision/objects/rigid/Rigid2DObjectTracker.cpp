@@ -54,6 +54,9 @@ constexpr double kAlike = 0.7;
 /// How far they are sought to each side, in double sides of the object.
 constexpr int kNeighbours = 2;
 
+/// In usual steps, beyond which the time between two frames may be wrong.
+constexpr double kLongStep = 4;
+
 /// The overlap of the regions of one thing that is tracked twice, or of a part of it.
 constexpr double kSameThing = 0.8;
 
@@ -197,6 +200,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     object.moveWithGround(object._look->follow(
         _frame,
         isCorrected ? camera.taking(object._position - correction, object._position) : camera));
+    deltaT = likelyStep(object, deltaT);
     object.predict(deltaT);
     separate(object, deltaT, objects);
 
@@ -213,6 +217,32 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     if (!peak) return false;
     place(object, *peak, search);
     return true;
+}
+
+/// Where recordings are joined or begin anew, the times jump, but the objects go on as before.
+double Rigid2DObjectTracker::likelyStep(const Rigid2DObject& object, double deltaT) const {
+    const double usual = object._course.usualStep;
+    if (!object._course.isSpeedKnown() || (deltaT > 0 && deltaT <= kLongStep * usual)) {
+        return deltaT;
+    }
+    if (deltaT < 0) return usual;
+    const double side = sideOf(object);
+    const auto placeAfter = [&](double time) {
+        return object._position + object._course.velocity * time;
+    };
+    const Vector expected = placeAfter(deltaT);
+    const Vector usually = placeAfter(usual);
+    const double doubt = std::min(kFarthest * side, kVeer * (expected - usually).getLength());
+    for (const auto& [start, reach] : {std::pair(expected, doubt), std::pair(usually, 0.0)}) {
+        Look look(*object._look);
+        look.lookBack();
+        const Look::Found found = look.find({start}, kBlindReach * side + reach);
+        if (found.presence * found.usualLikeness < _settings.confidenceThreshold) continue;
+        const bool isUsual = squaredDistance(found.pose.centre, usually) <=
+                             squaredDistance(found.pose.centre, expected);
+        return isUsual ? usual : deltaT;
+    }
+    return deltaT;
 }
 
 /// An object that is expected in the frame is sought there even if a part of it sticks out.

@@ -68,6 +68,18 @@ TEST_F(RigidTrackerTest, FollowsTheSameWayInAnyUnitOfTime) {
     }
 }
 
+TEST_F(RigidTrackerTest, GoesOnWhereTheTimesJumpButNotThePicture) {
+    for (const double jump : {0.5, 1000.0, -1000.0}) {
+        start(SpriteScene::path(0));
+        for (int i = 1; i <= 40; ++i) {
+            const Vector truth = SpriteScene::path(i);
+            ASSERT_TRUE(tracker.track(object, scene.with(truth), i == 20 ? jump : 0.04));
+            ASSERT_EQ(object.getSearchingCount(), 0U) << jump << " in " << i;
+            ASSERT_LT((object.getPosition() - truth).getLength(), 2) << jump << " in " << i;
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, HoldsLongVehiclesAtEveryHeading) {
     for (const Size& size : {Size(48, 20), Size(28, 14)}) {
         for (const int heading : {0, 35, 90, 140}) {
