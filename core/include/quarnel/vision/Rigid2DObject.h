@@ -82,6 +82,7 @@ private:
         double elapsedTime = 0;      ///< Since that measurement.
         unsigned int stepCount = 0;  ///< Since the start.
         double usualStep = 0;        ///< The mean time between two frames.
+        double standstill = 0;       ///< The time since, in which the same frame came again.
         Point<double> groundMotion;  ///< Since that measurement.
         Point<double> velocity;      ///< Relative to the ground.
         Point<double> correction;    ///< The sum of the offsets given since the last frame.

@@ -56,6 +56,8 @@ constexpr int kNeighbours = 2;
 
 /// In usual steps, beyond which the time between two frames may be wrong.
 constexpr double kLongStep = 4;
+/// The same after a standstill.
+constexpr double kFrameStep = 1.5;
 
 /// The overlap of the regions of one thing that is tracked twice, or of a part of it.
 constexpr double kSameThing = 0.8;
@@ -131,22 +133,27 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
     return checks::guarded([&] {
         if (!turnTo(frame, objects)) return false;
         auto deltaT = deltaTs.begin();
-        for (Rigid2DObject* object : objects) {
-            if (object && !trackOne(*object, *deltaT, objects)) return false;
-            ++deltaT;
+        for (auto object = objects.begin(); object != objects.end(); ++object, ++deltaT) {
+            const bool isDone = std::find(objects.begin(), object, *object) != object;
+            if (*object && !isDone && !trackOne(**object, *deltaT, objects)) return false;
         }
         return true;
     });
 }
 
-/// Objects may each have a call of their own, for one frame after another.
+/// The same frame may come again, with objects that have calls of their own, or while a stream
+/// stands still.
 bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DObject*>& objects) {
     const auto frame = converted(picture, Image::RGB24);
     if (!frame || frame->getSize() != _frame->getSize()) return false;
-    const bool isRepeated = std::ranges::any_of(objects, [&](const Rigid2DObject* object) {
-        return object && object->_look && object->_look->frame() == _frame;
-    });
-    if (!isRepeated && areSame(*frame, *_frame)) return true;
+    if (areSame(*frame, *_frame)) {
+        const bool isRepeated = std::ranges::any_of(objects, [&](const Rigid2DObject* object) {
+            return object && object->_look && object->_look->frame() == _frame;
+        });
+        // New objects have been marked in it since.
+        if (isRepeated) _previousFrame = _frame;
+        return true;
+    }
     const auto grey = converted(*frame, Image::GREYSCALE);
     if (!grey) return false;
     _camera = std::make_shared<CameraPath>(*_camera, _frame, groundMotion(*_greyFrame, *grey));
@@ -176,7 +183,8 @@ void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT,
 }
 
 Similarity Rigid2DObjectTracker::cameraFor(const Rigid2DObject& object) const {
-    return _camera->since(object._look->frame());
+    const std::shared_ptr<const Image>& frame = object._look->frame();
+    return frame == _frame ? Similarity() : _camera->since(frame);
 }
 
 bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
@@ -193,14 +201,21 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
         object._template.captured = true;
     }
     if (deltaT == 0) return true;
-    const Vector correction = object._course.correction;
+    Rigid2DObject::Course& course = object._course;
+    const Vector correction = course.correction;
     const bool isCorrected = correction != Vector();
+    if (object._look->frame() == _frame && course.wasMeasured() && course.searchingCount == 0 &&
+        !isCorrected) {
+        course.standstill += deltaT;
+        return true;
+    }
     const Similarity camera = cameraFor(object);
-    object._course.lastPlace = object._position - correction;
+    course.lastPlace = object._position - correction;
     object.moveWithGround(object._look->follow(
         _frame,
         isCorrected ? camera.taking(object._position - correction, object._position) : camera));
     deltaT = likelyStep(object, deltaT);
+    course.standstill = 0;
     object.predict(deltaT);
     separate(object, deltaT, objects);
 
@@ -219,17 +234,16 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
     return true;
 }
 
-/// Where recordings are joined or begin anew, the times jump, but the objects go on as before.
+/// Where recordings are joined or begin anew, the times jump, but the objects go on as before. A
+/// stream that has stood still may do so, too, or leave out what it has missed.
 double Rigid2DObjectTracker::likelyStep(const Rigid2DObject& object, double deltaT) const {
-    const double usual = object._course.usualStep;
-    if (!object._course.isSpeedKnown() || (deltaT > 0 && deltaT <= kLongStep * usual)) {
-        return deltaT;
-    }
-    if (deltaT < 0) return usual;
+    const Rigid2DObject::Course& course = object._course;
+    const double usual = course.usualStep;
+    const double longest = (course.standstill > 0 ? kFrameStep : kLongStep) * usual;
+    deltaT += course.standstill;
+    if (!course.isSpeedKnown() || std::abs(deltaT) <= longest) return deltaT;
     const double side = sideOf(object);
-    const auto placeAfter = [&](double time) {
-        return object._position + object._course.velocity * time;
-    };
+    const auto placeAfter = [&](double time) { return object._position + course.velocity * time; };
     const Vector expected = placeAfter(deltaT);
     const Vector usually = placeAfter(usual);
     const double doubt = std::min(kFarthest * side, kVeer * (expected - usually).getLength());

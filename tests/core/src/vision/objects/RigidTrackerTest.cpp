@@ -80,6 +80,23 @@ TEST_F(RigidTrackerTest, GoesOnWhereTheTimesJumpButNotThePicture) {
     }
 }
 
+TEST_F(RigidTrackerTest, GoesOnAfterAStreamHasStoodStill) {
+    constexpr int kRepeats = 8;
+    const auto truth = [](int frame) { return Vector(50 + 7 * frame, 150); };
+    for (const int missed : {0, kRepeats}) {
+        start(truth(0));
+        for (int i = 1; i <= 30; ++i) {
+            const Vector place = truth(i <= 15 ? i : i + missed);
+            const Image& frame = scene.with(place);
+            for (int repeats = i == 15 ? kRepeats : 0; repeats >= 0; --repeats) {
+                ASSERT_TRUE(tracker.track(object, frame, 1));
+            }
+            ASSERT_EQ(object.getSearchingCount(), 0U) << missed << " missed, in " << i;
+            ASSERT_LT((object.getPosition() - place).getLength(), 1) << i;
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, HoldsLongVehiclesAtEveryHeading) {
     for (const Size& size : {Size(48, 20), Size(28, 14)}) {
         for (const int heading : {0, 35, 90, 140}) {
