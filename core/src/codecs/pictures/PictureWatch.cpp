@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "core/src/codecs/mpeg2/systems/files/Timeline.h"
-#include "core/src/codecs/stream/StartCodes.h"
-#include "quarnel/codecs/h264/NALU.h"
 
 namespace quarnel::codecs {
 namespace {
@@ -19,81 +17,57 @@ constexpr std::size_t kMostRecent = 32;
 
 }  // namespace
 
-auto PictureWatch::readHeader(const Buffer& payload) -> Header {
-    constexpr std::size_t kLongestHeaders = 4096;
-    std::string text;
-    payload.peek(text, std::min<std::size_t>(payload.getLength(), kLongestHeaders));
-    const ByteSpan bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
-    if (_codec != VideoCodec::MPEG2) return readH264Header(bytes);
-
-    bool beginsGroup = false;
-    for (auto start = findStartCode(bytes); start && *start + 5 < bytes.size();
-         start = findStartCode(bytes, *start + 1)) {
-        constexpr int kGroup = 0xB8, kBidirectional = 3;
-        const ByteSpan unit = bytes.subspan(*start + kStartCodeLength);
-        beginsGroup |= unit[0] == kGroup;
-        if (unit[0] != 0) continue;
-        const int place = unit[1] << 2 | unit[2] >> 6;
-        return {(unit[2] >> 3 & 7) != kBidirectional, place, beginsGroup};
-    }
-    return {};
-}
-
-auto PictureWatch::readH264Header(ByteSpan bytes) -> Header {
-    for (auto start = findStartCode(bytes); start;) {
-        const auto next = findStartCode(bytes, *start + 1);
-        const std::size_t begin = *start + kStartCodeLength;
-        const ByteSpan unit = bytes.subspan(begin, next.value_or(bytes.size()) - begin);
-        start = next;
-        h264::NALU nalu;
-        if (!nalu.set(unit.data(), static_cast<unsigned int>(unit.size()), false)) continue;
-        const auto slice = _slices.read(nalu);
-        if (nalu.getType() < h264::NALU::NON_IDR_SLICE || nalu.getType() > h264::NALU::IDR_SLICE) {
-            continue;
-        }
-        const bool tellsPlace = slice && !_slices.allowsGaps();
-        return {nalu.getReferenceIDC() != 0,
-                tellsPlace ? std::optional<int>(slice->getFrameNum()) : std::nullopt,
-                nalu.getType() == h264::NALU::IDR_SLICE};
-    }
-    return {};
-}
-
 void PictureWatch::follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
                           std::optional<std::uint64_t> time, bool isAfterLoss) {
     _lacksReference = _followsGap = false;
     _hasLost |= isAfterLoss;
     if (isAfterLoss && _last && !_last->isWhole) noteDamage(_last->time);
-    const bool beginsPacket = std::exchange(_lastOffset, offset) != offset;
-    if (!time) {
-        if (beginsPacket) addUntimed(readHeader(*packet.getPayload()));
-        return;
+    if (isAfterLoss) {
+        _headers.skip();
+        addWaiting({});
     }
-    add({readHeader(*packet.getPayload()), *time,
-         packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp()
-                                       : packet.getPresentationTimestamp(),
-         offset, !packet.isUnbounded()});
+    for (const PictureHeader& header : _headers.read(*packet.getPayload())) {
+        if (time && !header.beganEarlier) wait(packet, offset, *std::exchange(time, std::nullopt));
+        _waiting ? addWaiting(header) : addUntimed(header);
+    }
+    if (time) wait(packet, offset, *time);
+}
+
+/// A packet's time is that of the first picture that begins in it, whose header may yet come.
+void PictureWatch::wait(const mpeg2::PESPacket& packet, std::uint64_t offset, std::uint64_t time) {
+    addWaiting({});
+    const std::uint64_t decoded = packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp()
+                                                                : packet.getPresentationTimestamp();
+    _waiting = {{}, time, decoded, offset, !packet.isUnbounded()};
+}
+
+void PictureWatch::addWaiting(const PictureHeader& header) {
+    if (!_waiting) return;
+    _waiting->header = header;
+    add(*std::exchange(_waiting, std::nullopt));
 }
 
 /// After a gap in time, the numbers of the pictures tell whether it is a pause. The counters of
 /// packets may go on by chance.
 bool PictureWatch::isOutOfPlace(const Picture& picture) const {
-    const auto& [isReference, place, beginsGroup] = picture.header;
-    if (!place || !_referencePlace || beginsGroup) return false;
+    const PictureHeader& header = picture.header;
+    if (!header.place || !_referencePlace || header.beginsGroup) return false;
     if (_codec != VideoCodec::MPEG2) {
-        return ((*place - *_referencePlace) & _slices.largestFrameNum()) > 1;
+        return ((*header.place - *_referencePlace) & _headers.largestFrameNum()) > 1;
     }
     constexpr int kPlaces = 1024, kFurthest = 8;
-    if (!isReference && picture.time > _latest) return true;
-    const int ahead = isReference ? *place - *_referencePlace : *_referencePlace - *place;
-    const int distance = (ahead + kPlaces) % kPlaces;
+    if (!header.isReference && !_hasUntimedReference && picture.time > _latest) return true;
+    const int ahead = *header.place - *_referencePlace;
+    const int distance = ((header.isReference ? ahead : -ahead) + kPlaces) % kPlaces;
     return distance == 0 || distance > kFurthest;
 }
 
 /// Of a picture without a time, only the place among the others counts.
-void PictureWatch::addUntimed(const Header& header) {
+void PictureWatch::addUntimed(const PictureHeader& header) {
     _hasBegun |= header.beginsGroup;
-    if (header.isReference && header.place) _referencePlace = header.place;
+    if (!header.isReference) return;
+    _referencePlace = header.place;
+    _hasUntimedReference = true;
 }
 
 void PictureWatch::add(const Picture& picture) {
@@ -125,6 +99,7 @@ void PictureWatch::add(const Picture& picture) {
     if (isReference) {
         _lastReference = picture.time;
         _referencePlace = picture.header.place;
+        _hasUntimedReference = false;
     }
     _latest = _last ? std::max(_latest, picture.time) : picture.time;
     _last = picture;
@@ -159,6 +134,8 @@ void PictureWatch::beginAnew() {
     _lastReference.reset();
     _referencePlace.reset();
     _hasLost = _lacksReference = false;
+    _waiting.reset();
+    _headers.skip();
 }
 
 bool PictureWatch::isDamaged(std::uint64_t time, bool hasErrors) {

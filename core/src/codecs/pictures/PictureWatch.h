@@ -5,8 +5,7 @@
 #include <optional>
 #include <set>
 
-#include "core/src/codecs/h264/SliceReader.h"
-#include "core/src/codecs/stream/CodecGuard.h"
+#include "core/src/codecs/pictures/PictureHeaders.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 
 namespace quarnel::codecs {
@@ -25,7 +24,7 @@ public:
 
     /// Without `findWhole` no picture counts as damaged.
     explicit PictureWatch(VideoCodec codec, FindWhole findWhole = {})
-        : _codec(codec), _findWhole(std::move(findWhole)) {}
+        : _codec(codec), _findWhole(std::move(findWhole)), _headers(codec) {}
 
     /// To be told of each packet in order, with the time of the picture that begins in it.
     void follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
@@ -43,14 +42,8 @@ public:
     bool isDamaged(std::uint64_t time, bool hasErrors);
 
 private:
-    /// What a payload tells of the first picture that begins in it.
-    struct Header {
-        bool isReference = true;
-        std::optional<int> place = {};  ///< temporal_reference in MPEG-2, frame_num in H.264.
-        bool beginsGroup = false;       ///< In which those numbers start again.
-    };
     struct Picture {
-        Header header;
+        PictureHeader header;
         std::uint64_t time;
         std::uint64_t decoded;
         std::uint64_t offset;
@@ -66,9 +59,9 @@ private:
         std::int64_t _longest = 0;
     };
 
-    Header readHeader(const Buffer& payload);
-    Header readH264Header(ByteSpan bytes);
-    void addUntimed(const Header& header);
+    void addUntimed(const PictureHeader& header);
+    void wait(const mpeg2::PESPacket& packet, std::uint64_t offset, std::uint64_t time);
+    void addWaiting(const PictureHeader& header);
     void add(const Picture& picture);
     bool isOutOfPlace(const Picture& picture) const;
     void awaitWhole(std::uint64_t offset);
@@ -77,13 +70,14 @@ private:
 
     VideoCodec _codec;
     FindWhole _findWhole;
-    h264::SliceReader _slices;
+    PictureHeaders _headers;
     bool _hasBegun = false;
-    std::optional<std::uint64_t> _lastOffset;
+    std::optional<Picture> _waiting;  ///< For its header.
     std::optional<Picture> _last;
     std::deque<Picture> _recent;  ///< Those that may be yet to be shown, and a few more.
     std::optional<std::uint64_t> _lastReference;  ///< When it is shown.
     std::optional<int> _referencePlace;
+    bool _hasUntimedReference = false;  ///< Since the last with a time.
     Spacing _pictures;
     Spacing _references;
     bool _hasLost = false;

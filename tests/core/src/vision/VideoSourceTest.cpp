@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "quarnel/base/SlicedFile.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
 #include "quarnel/image/Image.h"
 #include "quarnel/thirdparty/mainconcept/h264/VideoDecoder.h"
@@ -455,6 +457,79 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
                           SUCCESS);
                 EXPECT_EQ(player.frame(), all[i]);
             }
+        }
+    }
+}
+
+/// Cuts the video into packets of so many bytes, wherever that is, as many multiplexers do. Each has
+/// the time of the first picture that begins in it.
+test::Bytes recut(const test::Bytes& stream, std::size_t length) {
+    using namespace codecs::mpeg2;
+    TransportStreamDecoder decoder;
+    Buffer payload;
+    PESPacket packet(&payload);
+    decoder.initialize();
+    decoder.add(&packet);
+    decoder.setSinglePID(256);
+    decoder.read(stream.data(), static_cast<unsigned int>(stream.size()));
+    struct Picture {
+        std::size_t start;
+        std::uint64_t shown;
+        std::uint64_t decoded;
+    };
+    std::vector<Picture> pictures;
+    std::string video;
+    unsigned short pid = 0;
+    for (PESPacket* next = nullptr; decoder.decode(next, pid) == DecodeStatusEnum::DECODED;) {
+        if (next->hasPresentationTimestamp()) {
+            const std::uint64_t shown = next->getPresentationTimestamp();
+            pictures.push_back({video.size(), shown,
+                                next->hasDecodingTimestamp() ? next->getDecodingTimestamp() : shown});
+        }
+        std::string bytes;
+        next->getPayload()->peek(bytes, next->getPayload()->getLength());
+        video += bytes;
+        decoder.markUnused(next);
+    }
+
+    Buffer cut;
+    cut.write(stream.data(), 3 * 188);  // the tables
+    TransportStreamEncoder encoder;
+    auto picture = pictures.begin();
+    for (std::size_t at = 0; at < video.size(); at += length) {
+        while (picture != pictures.end() && picture->start < at) ++picture;
+        const bool hasTime = picture != pictures.end() && picture->start < at + length;
+        const Picture times = hasTime ? *picture : Picture();
+        const std::string bytes = video.substr(at, length);
+        Buffer part;
+        part.write(reinterpret_cast<const unsigned char*>(bytes.data()),
+                   static_cast<unsigned int>(bytes.size()));
+        PESPacket written(&part, 0xE0, hasTime, times.shown, hasTime, times.decoded);
+        encoder.encode(written, 256, cut);
+    }
+    test::Bytes bytes(cut.getLength());
+    cut.read(bytes.data(), cut.getLength());
+    return bytes;
+}
+
+TEST(VideoSource, ReadsPacketsThatAreNotCutAtPictures) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip whole({.video = codec, .frames = 200, .keyInterval = 25, .bFrames = 2});
+        Player player(whole.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        for (const int length : {300, 2000, 20'000}) {
+            SCOPED_TRACE(testing::Message() << codec << " " << length);
+            const Clip clip(recut(whole.bytes(), length));
+            Player cut(clip.path());
+            ASSERT_EQ(cut.source.initialize(), SUCCESS);
+            EXPECT_DOUBLE_EQ(cut.source.getDurationSeconds(), 199 / 25.0);
+            for (const Frame& frame : all) {
+                ASSERT_EQ(cut.source.getNextImage(cut.image, cut.timestamp, 0), SUCCESS);
+                EXPECT_EQ(cut.frame(), frame);
+                EXPECT_FALSE(cut.source.frameHasErrors()) << frame.timestamp;
+            }
+            expectSeeksToGive(all, cut);
         }
     }
 }
