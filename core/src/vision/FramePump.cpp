@@ -1,6 +1,5 @@
 #include "core/src/vision/FramePump.h"
 
-#include <cmath>
 #include <utility>
 
 namespace quarnel::vision {
@@ -9,11 +8,11 @@ using enum VideoSource::StatusEnum;
 using std::chrono::steady_clock;
 
 FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-                     codecs::PictureWatch::FindWhole findWhole, FramePeriod framePeriod)
+                     codecs::PictureWatch::FindWhole findWhole, TimeAfter timeAfter)
     : _times(times),
       _decoder(decoder),
       _findWhole(std::move(findWhole)),
-      _framePeriod(std::move(framePeriod)),
+      _timeAfter(std::move(timeAfter)),
       _knownSize(times.fileSize()) {
     restart({});
 }
@@ -86,8 +85,8 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
     }
 }
 
-/// ISO/IEC 13818-1 clause 2.7.4 wants a time only every 0.7 seconds. The other frames follow at the
-/// rate of the video, and are as damaged as the last that had one, unless the decoder knows worse.
+/// ISO/IEC 13818-1 clause 2.7.4 wants a time only every 0.7 seconds. The other frames
+/// are as damaged as the last that had one, unless the decoder knows worse.
 std::optional<std::uint64_t> FramePump::findTimestamp() {
     const bool hasErrors = _decoder.frameHasErrors();
     if (std::uint64_t time = 0; _decoder.getImageTimestamp(time)) {
@@ -97,9 +96,8 @@ std::optional<std::uint64_t> FramePump::findTimestamp() {
     }
     _isDamaged |= hasErrors;
     _lastTime.frames += 1 + _decoder.getFramesSkipped();
-    const double period = _lastTime.time ? _framePeriod() : 0;
-    if (period == 0) return std::nullopt;
-    return *_lastTime.time + std::llround(_lastTime.frames * period);
+    if (!_lastTime.time) return std::nullopt;
+    return _timeAfter(*_lastTime.time, _lastTime.frames, _packets->offset());
 }
 
 FramePump::StatusEnum FramePump::feed() {

@@ -20,12 +20,13 @@ class FramePump {
 public:
     using StatusEnum = VideoSource::StatusEnum;
 
-    /// How many ticks a frame is shown, for those that lack a time of their own; 0 if unknown.
-    using FramePeriod = std::function<double()>;
+    /// Gives the time of a frame that lacks one: so many after that at `time`, near the offset.
+    using TimeAfter = std::function<std::optional<std::uint64_t>(
+        std::uint64_t time, std::size_t frames, std::uint64_t offset)>;
 
     /// Stands at the start of the input. The times and the decoder are borrowed.
     FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-              codecs::PictureWatch::FindWhole findWhole, FramePeriod framePeriod);
+              codecs::PictureWatch::FindWhole findWhole, TimeAfter timeAfter);
 
     /// Forgets all that was read, and goes on with the pictures that begin in `range`. The decoder
     /// keeps its number of frames to skip.
@@ -70,7 +71,7 @@ private:
     VideoTimes& _times;
     codecs::VideoDecoder& _decoder;
     codecs::PictureWatch::FindWhole _findWhole;
-    FramePeriod _framePeriod;
+    TimeAfter _timeAfter;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
     bool _isCutShort = false;  ///< Drained before its time.

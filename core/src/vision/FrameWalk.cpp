@@ -1,6 +1,11 @@
 #include "core/src/vision/FrameWalk.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "core/src/codecs/stream/StartCodes.h"
+#include "core/src/vision/SupplementalMessage.h"
+#include "libs/bytes/BitReader.h"
 #include "quarnel/codecs/h264/NALU.h"
 
 namespace quarnel::vision {
@@ -10,6 +15,10 @@ using enum codecs::DirectionEnum;
 
 /// Parameter sets are read whole.
 constexpr std::size_t kLookahead = 4096;
+/// No more pictures are decoded before one that is shown earlier.
+constexpr std::size_t kMostReordered = 16;
+/// The SEI message (H.264 clause D.1.3).
+constexpr std::size_t kPictureTiming = 1;
 
 }  // namespace
 
@@ -21,44 +30,110 @@ FrameWalk::FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource
                {.from = from, .lookahead = kLookahead}) {}
 
 auto FrameWalk::next() -> std::optional<Frame> {
-    while (const auto unit = _scanner.next()) {
-        if (!beginsFrame(unit->bytes)) continue;
-        const std::uint64_t offset = unit->offset;
-        if (offset >= _times.fileSize()) break;
-        if (!_nextTime || _nextTime->offset < offset) {
-            _nextTime = _times.find(offset, FORWARD);
-            // A lone transport packet is not recognised forwards.
-            if (!_nextTime) _nextTime = _times.find(codecs::kEndOfFile, REVERSE);
-        }
-        // Of several frames in a packet, the time is that of the first.
-        const bool hasTime = _nextTime && _nextTime->offset == offset && _lastOffset != offset;
-        _lastOffset = offset;
-        return Frame{offset, hasTime ? std::optional(_nextTime->decoded) : std::nullopt};
+    while (_waiting.size() <= kMostReordered) {
+        const auto unit = _scanner.next();
+        if (!unit || unit->offset >= _times.fileSize()) break;
+        _times.codec() == codecs::VideoCodec::MPEG2 ? readMPEG2(*unit) : readH264(*unit);
     }
-    return std::nullopt;
+    if (_waiting.empty()) return std::nullopt;
+    const Frame frame = _waiting.front().frame;
+    _waiting.pop_front();
+    return frame;
 }
 
-bool FrameWalk::beginsFrame(codecs::ByteSpan unit) {
-    if (_times.codec() == codecs::VideoCodec::MPEG2) {
-        constexpr int kPicture = 0x00, kGroup = 0xB8;
-        if (unit[0] == kGroup) _firstField.reset();
-        return unit[0] == kPicture && unit.size() > 2 && beginsFrame(unit[1] << 2 | unit[2] >> 6);
+/// Of several frames in a packet, its time is that of the first.
+std::optional<std::uint64_t> FrameWalk::takeTime(std::uint64_t offset) {
+    if (std::exchange(_lastOffset, offset) == offset) return std::nullopt;
+    if (!_nextTime || _nextTime->offset < offset) {
+        _nextTime = _times.find(offset, FORWARD);
+        // A lone transport packet is not recognised forwards.
+        if (!_nextTime) _nextTime = _times.find(codecs::kEndOfFile, REVERSE);
     }
-    const codecs::ByteSpan bytes = codecs::withoutTrailingZeros(unit);
-    codecs::h264::NALU nalu;
-    nalu.set(bytes.data(), static_cast<unsigned int>(bytes.size()), false);
-    const auto slice = _slices.read(nalu);
-    if (!slice || slice->getFirstMBInSlice() != 0) return false;
-    if (slice->getFieldPicFlag()) return beginsFrame(static_cast<int>(slice->getFrameNum()));
-    _firstField.reset();
-    return true;
+    return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->time) : std::nullopt;
+}
+
+void FrameWalk::add(const Frame& frame, std::int64_t place) {
+    const auto later = std::ranges::upper_bound(_waiting, place, {}, &Decoded::place);
+    _waiting.insert(later, {frame, place});
 }
 
 /// The second field of a frame has the number of the first.
-bool FrameWalk::beginsFrame(int picture) {
-    const bool isSecondField = _firstField == picture;
-    _firstField = isSecondField ? std::nullopt : std::optional(picture);
-    return !isSecondField;
+bool FrameWalk::isSecondField(int picture) {
+    const bool isSecond = _firstField == picture;
+    _firstField = isSecond ? std::nullopt : std::optional(picture);
+    return isSecond;
+}
+
+void FrameWalk::readMPEG2(const codecs::StartCode& unit) {
+    constexpr int kPicture = 0x00, kSequence = 0xB3, kExtension = 0xB5, kGroup = 0xB8,
+                  kBidirectional = 3;
+    const codecs::ByteSpan bytes = unit.bytes;
+    _hasBegun |= bytes[0] == kSequence;
+    if (bytes[0] == kGroup) _firstField.reset();
+    if (bytes[0] == kExtension) readMPEG2Extension(bytes);
+    if (bytes[0] != kPicture || bytes.size() < 3) return;
+    if (isSecondField(bytes[1] << 2 | bytes[2] >> 6)) return;
+    const auto time = takeTime(unit.offset);
+    if (!_hasBegun) return;
+    // Pictures that lean on later ones are shown before the last of those.
+    const bool isReference = (bytes[2] >> 3 & 7) != kBidirectional;
+    _references += isReference;
+    _lastPlace = 2 * _references - !isReference;
+    add({time}, _lastPlace);
+}
+
+/// ISO/IEC 13818-2 clauses 6.2.2.3 and 6.2.3.1.
+void FrameWalk::readMPEG2Extension(codecs::ByteSpan unit) {
+    constexpr int kSequence = 1, kPictureCoding = 8, kWholeFrame = 3;
+    const int type = unit.size() > 5 ? unit[1] >> 4 : 0;
+    if (type == kSequence) _isProgressive = unit[2] & 8;
+    if (type != kPictureCoding || !(unit[4] & 2) || (unit[3] & 3) != kWholeFrame) return;
+    const int fields = !_isProgressive ? 3 : unit[4] & 0x80 ? 6 : 4;
+    // It follows the header of the picture that was added last.
+    const auto later = std::ranges::upper_bound(_waiting, _lastPlace, {}, &Decoded::place);
+    if (later != _waiting.begin()) std::prev(later)->frame.fields = fields;
+}
+
+void FrameWalk::readH264(const codecs::StartCode& unit) {
+    using codecs::h264::NALU;
+    const codecs::ByteSpan bytes = codecs::withoutTrailingZeros(unit.bytes);
+    NALU nalu;
+    if (!nalu.set(bytes.data(), static_cast<unsigned int>(bytes.size()), false)) return;
+    // Its time is that of the packet in which the first unit of the picture begins.
+    const auto slice = _slices.read(nalu);
+    if (!slice && !_beginning) _beginning = unit.offset;
+    if (nalu.getType() == NALU::SEI && !_timing) _timing = findMessage(nalu, kPictureTiming);
+    const bool isUnknown = !slice && nalu.getType() <= NALU::IDR_SLICE;
+    if (isUnknown) takeTime(*std::exchange(_beginning, std::nullopt));
+    if (!slice || slice->getRedundantPicCnt() > 0) return;
+    const std::uint64_t offset = std::exchange(_beginning, std::nullopt).value_or(unit.offset);
+    const int fields = readFields(std::exchange(_timing, std::nullopt));
+    if (slice->getFirstMBInSlice() != 0) return;
+
+    const bool isIDR = nalu.getType() == NALU::IDR_SLICE;
+    const codecs::h264::SlicedPicture picture(*slice, nalu.getReferenceIDC() != 0, isIDR);
+    const std::int32_t order = _order.next(picture, _slices.sequence());
+    if (!slice->getFieldPicFlag()) _firstField.reset();
+    if (slice->getFieldPicFlag() && isSecondField(static_cast<int>(slice->getFrameNum()))) return;
+    _references += isIDR;
+    add({takeTime(offset), fields}, (_references << 32) + order);
+}
+
+/// From pic_struct (H.264 table D-1) in the picture's timing message.
+int FrameWalk::readFields(const std::optional<codecs::Bytes>& timing) const {
+    constexpr int kFields[] = {2, 2, 2, 2, 2, 3, 3, 4, 6};
+    const codecs::h264::VUIParameters vui = _slices.sequence().getVUIParameters();
+    if (!timing || !vui.getPicStructPresentFlag()) return 2;
+    bytes::BitReader bits(*timing);
+    const bool hasNALParameters = vui.getNALHRDParametersPresentFlag();
+    if (hasNALParameters || vui.getVCLHRDParametersPresentFlag()) {
+        const codecs::h264::HRDParameters delays =
+            hasNALParameters ? vui.getNALHRDParameters() : vui.getVCLHRDParameters();
+        bits.skip(delays.getCPBRemovalDelayLengthMinus1() + 1u);
+        bits.skip(delays.getDPBOutputDelayLengthMinus1() + 1u);
+    }
+    const std::size_t structure = bits.read(4);
+    return bits.ok() && structure < std::size(kFields) ? kFields[structure] : 2;
 }
 
 }  // namespace quarnel::vision

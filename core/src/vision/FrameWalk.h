@@ -1,36 +1,57 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <optional>
 
+#include "core/src/codecs/h264/PictureOrder.h"
 #include "core/src/codecs/h264/SliceReader.h"
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "core/src/vision/VideoTimes.h"
 
 namespace quarnel::vision {
 
-/// The frames of a video in the order in which they are decoded, also those without a time.
+/// The frames of a video in the order in which they are shown, also those without a time.
 class FrameWalk {
 public:
     struct Frame {
-        std::uint64_t offset;                  ///< Of the packet in which it begins.
-        std::optional<std::uint64_t> decoded;  ///< When it is, if the packet says so.
+        std::optional<std::uint64_t> time = {};  ///< When it is shown, if its packet says so.
+        int fields = 2;                          ///< For how long: film on television repeats some.
     };
 
-    /// H.264 has to begin with a sequence parameter set. The times are borrowed.
+    /// Gives the frames from the next sequence header or sequence parameter set on. The times are
+    /// borrowed.
     FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource> video,
               unsigned short pid, std::uint64_t from);
 
     std::optional<Frame> next();
 
 private:
-    bool beginsFrame(codecs::ByteSpan unit);
-    bool beginsFrame(int picture);
+    struct Decoded {
+        Frame frame;
+        std::int64_t place;  ///< Rises in the order in which they are shown.
+    };
+
+    void readMPEG2(const codecs::StartCode& unit);
+    void readMPEG2Extension(codecs::ByteSpan unit);
+    void readH264(const codecs::StartCode& unit);
+    int readFields(const std::optional<codecs::Bytes>& timing) const;
+    bool isSecondField(int picture);
+    std::optional<std::uint64_t> takeTime(std::uint64_t offset);
+    void add(const Frame& frame, std::int64_t place);
 
     const VideoTimes& _times;
     codecs::StartCodeScanner _scanner;
     codecs::h264::SliceReader _slices;
-    std::optional<int> _firstField;  ///< The number of a picture that lacks its second one.
+    codecs::h264::PictureOrder _order;
+    std::deque<Decoded> _waiting;  ///< In the order in which they are shown.
+    std::int64_t _references = 0;  ///< In MPEG-2; in H.264, the pictures that begin anew.
+    std::int64_t _lastPlace = 0;   ///< Of the last MPEG-2 picture.
+    bool _hasBegun = false;
+    bool _isProgressive = false;
+    std::optional<codecs::Bytes> _timing;     ///< Of the next H.264 picture.
+    std::optional<std::uint64_t> _beginning;  ///< Where that begins, if it has.
+    std::optional<int> _firstField;           ///< The number of a picture that lacks its second.
     std::optional<VideoTimes::Packet> _nextTime;
     std::optional<std::uint64_t> _lastOffset;
 };

@@ -2,6 +2,7 @@
 
 #include "core/src/codecs/h264/SliceReader.h"
 #include "core/src/codecs/stream/StartCodes.h"
+#include "core/src/vision/SupplementalMessage.h"
 #include "libs/bytes/BitReader.h"
 #include "quarnel/codecs/h264/NALU.h"
 
@@ -13,25 +14,10 @@ using namespace codecs::h264;
 /// recovery_frame_cnt, if the SEI unit holds a recovery point.
 std::optional<std::uint32_t> readRecoveryFrames(const NALU& unit) {
     constexpr std::size_t kRecoveryPoint = 6;
-    Buffer unescaped;
-    unit.get(unescaped, false);
-    const codecs::Bytes rbsp = codecs::storedBytes(unescaped);
-    bytes::BitReader bits(rbsp);
-    bits.skip(8);
-    const auto readNumber = [&] {
-        std::size_t sum = 0;
-        std::uint32_t byte = 0;
-        do sum += byte = bits.read(8);
-        while (byte == 0xFF);
-        return sum;
-    };
-    while (bits.ok()) {
-        const std::size_t type = readNumber();
-        const std::size_t length = readNumber();
-        if (type == kRecoveryPoint) return bits.ue();
-        bits.skip(8 * length);
-    }
-    return std::nullopt;
+    const auto message = findMessage(unit, kRecoveryPoint);
+    if (!message) return std::nullopt;
+    bytes::BitReader bits(*message);
+    return bits.ue();
 }
 
 }  // namespace

@@ -1,11 +1,9 @@
 #include "core/src/vision/StreamSurvey.h"
 
-#include <cmath>
 #include <list>
 
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
 #include "core/src/codecs/stream/StartCodes.h"
-#include "core/src/vision/FrameWalk.h"
 #include "core/src/vision/RecoveryPoint.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
@@ -110,65 +108,67 @@ bool StreamSurvey::examineVideo() {
         _statedPeriod = kTicksPerSecond / frameRate;
         _ticksPerFrame = codecs::truncate<unsigned int>(_statedPeriod + kSlack);
     }
-    _lastTime = findLastTime();
+    _lastTime = endTime();
     return true;
 }
 
-double StreamSurvey::framePeriod() {
-    if (!_framePeriod) _framePeriod = measureFramePeriod();
-    return *_framePeriod;
+/// When the last frame is shown that the file has by now.
+std::uint64_t StreamSurvey::endTime() {
+    const std::uint64_t fileSize = _times->fileSize();
+    if (_end.fileSize != fileSize) _end = {findLastTime(), fileSize};
+    return _end.time;
 }
 
-/// What the headers state need not hold, as in film on television, and H.264 need not state any.
-double StreamSurvey::measureFramePeriod() const {
-    constexpr int kFrames = 256;
-    FrameWalk walk(*_times, openVideo(), _video.pid, 0);
-    std::optional<std::uint64_t> first;
-    std::uint64_t ticks = 0;
-    int frames = 0;
-    int passed = 0;
-    for (int i = 0; i < kFrames; ++i) {
-        const auto frame = walk.next();
-        if (!frame) break;
-        passed += first.has_value();
-        if (!frame->decoded) continue;
-        if (!first) first = frame->decoded;
-        if (*frame->decoded <= *first) continue;
-        ticks = *frame->decoded - *first;
-        frames = passed;
-    }
-    // Where times of decoding are missing, the order of the frames blurs what is measured.
-    constexpr double kBlur = 0.05;
-    const double period = frames > 0 ? static_cast<double>(ticks) / frames : _statedPeriod;
-    return std::abs(period - _statedPeriod) < kBlur * period ? _statedPeriod : period;
-}
-
-std::uint64_t StreamSurvey::findLastTime() {
-    constexpr std::uint64_t kLongestGroup = 16 << 20;
-    const auto first = _times->find(0, FORWARD);
+std::uint64_t StreamSurvey::findLastTime() const {
+    constexpr std::uint64_t kLongestStretch = 32 << 20;
     const auto last = _times->find(codecs::kEndOfFile, REVERSE);
-    std::uint64_t offset = 0;
-    if (!first || !last || !_indexer->getPreviousAccessPoint(offset, last->offset + 1) ||
-        last->offset - offset > kLongestGroup) {
-        return _times->last();
+    for (int accessPoints = 2; last; accessPoints *= 2) {
+        const std::uint64_t from = goBack(last->offset, accessPoints);
+        if (last->offset - from > kLongestStretch) break;
+        if (const auto time = walk(from).last()) return std::max(*time, _times->last());
+        if (from == 0) break;
     }
-    FrameWalk walk(*_times, openVideo(), _video.pid, offset);
-    int untimed = 0;
-    bool areAllTimed = true;
-    while (const auto frame = walk.next()) {
-        areAllTimed &= frame->decoded.has_value();
-        untimed = frame->decoded ? 0 : untimed + 1;
+    return _times->last();
+}
+
+FrameTimes StreamSurvey::walk(std::uint64_t from) const {
+    return {FrameWalk(*_times, openVideo(), _video.pid, from), _statedPeriod};
+}
+
+/// By so many access points, or to the beginning.
+std::uint64_t StreamSurvey::goBack(std::uint64_t offset, int accessPoints) const {
+    for (++offset; accessPoints > 0; --accessPoints) {
+        const std::uint64_t from = offset;
+        if (!_indexer->getPreviousAccessPoint(offset, from) || offset >= from) return 0;
     }
-    if (areAllTimed) return _times->last();
-    // Frames are shown after the last is decoded by as much as the first is after itself.
-    const std::uint64_t ticks = std::llround(untimed * framePeriod());
-    return std::max(_times->last(), last->decoded + ticks + first->time - first->decoded);
+    return offset;
+}
+
+std::optional<std::uint64_t> StreamSurvey::timeAfter(std::uint64_t time, std::size_t frames,
+                                                     std::uint64_t offset) {
+    constexpr int kFurthest = 64;
+    const auto isKnown = [&] {
+        return _frameTimes ? _frameTimes->after(time, frames) : std::nullopt;
+    };
+    if (const auto found = isKnown()) return found;
+    const Place place{time, _times->fileSize()};
+    if (_unknown == place) return std::nullopt;
+    // The group before tells how far frames are apart that no other follows with a time.
+    for (int accessPoints = 2; accessPoints <= kFurthest; accessPoints *= 2) {
+        const std::uint64_t from = goBack(offset, accessPoints);
+        _frameTimes.emplace(walk(from));
+        if (const auto found = isKnown()) return found;
+        if (from == 0) break;
+    }
+    _unknown = place;
+    return std::nullopt;
 }
 
 std::optional<std::uint64_t> StreamSurvey::findEntry(std::uint64_t target, ByteRange range,
                                                      AccessPointCache& cache) {
     const auto near = _times->locate(target, range);
-    return near ? std::optional(findEntry(target, *near, cache)) : std::nullopt;
+    const bool isBeyond = !near || (target > _times->lastBefore(range.end) && target > endTime());
+    return isBeyond ? std::nullopt : std::optional(findEntry(target, *near, cache));
 }
 
 std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet near,
@@ -188,10 +188,13 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
         const PESPacket* const packet = packets.next();
         // That of a packet without a time is not known before others have been shown.
         const bool isTimed = accessPoint->offset == offset;
-        if (time && packet &&
-            (!isTimed || beginsBeforeAccessPoint(*packet->getPayload(), _times->codec()))) {
-            *time += _times->reorderingReach();
+        const bool isShared =
+            isTimed && packet && beginsBeforeAccessPoint(*packet->getPayload(), _times->codec());
+        if (time && isShared) {
+            const auto next = _times->find(offset + 1, FORWARD);
+            time = std::max(*time, next ? next->time : endTime());
         }
+        if (time && (isShared || !isTimed)) *time += _times->reorderingReach();
         if (time && *time <= target) {
             cache[*time] = later;
             return offset;

@@ -8,6 +8,7 @@
 
 #include "core/src/codecs/mpeg2/systems/files/MovingVideo.h"
 #include "core/src/codecs/pictures/PictureWatch.h"
+#include "core/src/vision/FrameTimes.h"
 #include "core/src/vision/VideoTimes.h"
 #include "quarnel/codecs/VideoFileIndexer.h"
 #include "quarnel/vision/MPEG2TSVideoSource.h"
@@ -41,8 +42,10 @@ public:
     VideoTimes& times() { return *_times; }
     /// 0 when the stream does not tell.
     unsigned int ticksPerFrame() const { return _ticksPerFrame; }
-    /// How many ticks the frames at the start of the file are apart; 0 when nothing tells.
-    double framePeriod();
+    /// Of the frame that is shown so many after one that has a time, near a packet in the file;
+    /// nothing when it can't be told.
+    std::optional<std::uint64_t> timeAfter(std::uint64_t time, std::size_t frames,
+                                           std::uint64_t offset);
     /// When the last frame is shown, which need not have a time of its own.
     std::uint64_t lastTime() const { return _lastTime; }
 
@@ -61,9 +64,19 @@ public:
     std::optional<codecs::PictureWatch::Recovery> findWhole(std::uint64_t offset);
 
 private:
+    /// A time in a file of that size.
+    struct Place {
+        std::uint64_t time = 0;
+        std::uint64_t fileSize = 0;
+
+        bool operator==(const Place&) const = default;
+    };
+
     std::shared_ptr<codecs::ByteSource> openVideo() const;
-    double measureFramePeriod() const;
-    std::uint64_t findLastTime();
+    FrameTimes walk(std::uint64_t from) const;
+    std::uint64_t goBack(std::uint64_t offset, int accessPoints) const;
+    std::uint64_t findLastTime() const;
+    std::uint64_t endTime();
     std::optional<std::uint64_t> rightFrom(VideoTimes::Packet accessPoint) const;
 
     std::string _fileName;
@@ -73,9 +86,11 @@ private:
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
     VideoStream _video;
     unsigned int _ticksPerFrame = 0;
-    double _statedPeriod = 0;            ///< The same, not truncated.
-    std::optional<double> _framePeriod;  ///< Once it is needed.
+    double _statedPeriod = 0;  ///< The same, not truncated.
     std::uint64_t _lastTime = 0;
+    Place _end;                             ///< What `endTime` has found.
+    std::optional<FrameTimes> _frameTimes;  ///< Once they are needed.
+    std::optional<Place> _unknown;          ///< After which no time was found.
 };
 
 }  // namespace quarnel::vision

@@ -8,8 +8,6 @@ namespace {
 using enum codecs::DirectionEnum;
 
 constexpr std::uint64_t kPacketLength = 188;
-/// Of pictures without a time, up to 0.7 seconds may follow the last that has one.
-constexpr std::uint64_t kUntimed = 63000;
 
 /// A packet without a time may go on with a picture, whose bytes tell nothing.
 std::optional<codecs::VideoCodec> codecOf(const codecs::mpeg2::PESPacket& packet) {
@@ -163,8 +161,6 @@ auto VideoTimes::locate(std::uint64_t time, ByteRange range) -> std::optional<Pa
     readOn();
     std::optional<Packet> low = find(range.start, FORWARD);
     std::uint64_t high = std::min(range.end, fileSize());
-    const auto last = find(high, REVERSE);
-    if (!last || std::max(last->time, lastBefore(high)) + kUntimed < time) return std::nullopt;
     while (low && low->offset + kPacketLength < high) {
         const std::uint64_t steps = (high - low->offset) / kPacketLength / 2;
         const std::uint64_t middle =

@@ -61,8 +61,11 @@ public:
     /// Whether the file goes on with a video on another PID, which did not run beside this one.
     bool isReplaced() const;
 
-    /// A packet near the picture that is shown at `time`, or else soonest after it; nothing when
-    /// there is none. Knows what has been added to the file.
+    /// Of the pictures with a time that begin before that offset, when the last is shown.
+    std::uint64_t lastBefore(std::uint64_t end) const;
+
+    /// A packet near the picture that is shown at `time`, or else nearest to it; nothing when there
+    /// is none. Knows what has been added to the file.
     std::optional<Packet> locate(std::uint64_t time, ByteRange range);
 
 private:
@@ -70,7 +73,6 @@ private:
     std::uint64_t findOtherCodec() const;
     codecs::Timeline::Reader open(std::uint64_t from, codecs::DirectionEnum direction) const;
     std::uint64_t timeAt(std::uint64_t pts, std::uint64_t offset) const;
-    std::uint64_t lastBefore(std::uint64_t end) const;
     void readOn();
     void measureReordering();
 

@@ -15,6 +15,7 @@ public:
     /// To be given each unit in order; null for one that is no slice.
     std::optional<SliceHeader> read(const NALU& unit);
 
+    const SequenceParameterSet& sequence() const { return _sequence; }
     /// The greatest frame_num.
     std::uint32_t largestFrameNum() const {
         return (16u << _sequence.getLog2MaxFrameNumMinus4()) - 1;

@@ -461,8 +461,8 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
     }
 }
 
-/// Cuts the video into packets of so many bytes, wherever that is, as many multiplexers do. Each has
-/// the time of the first picture that begins in it.
+/// Cuts the video into packets of so many bytes, wherever that is, as many multiplexers do. Each
+/// has the time of the first picture that begins in it.
 test::Bytes recut(const test::Bytes& stream, std::size_t length) {
     using namespace codecs::mpeg2;
     TransportStreamDecoder decoder;
@@ -481,13 +481,15 @@ test::Bytes recut(const test::Bytes& stream, std::size_t length) {
     std::string video;
     unsigned short pid = 0;
     for (PESPacket* next = nullptr; decoder.decode(next, pid) == DecodeStatusEnum::DECODED;) {
-        if (next->hasPresentationTimestamp()) {
-            const std::uint64_t shown = next->getPresentationTimestamp();
-            pictures.push_back({video.size(), shown,
-                                next->hasDecodingTimestamp() ? next->getDecodingTimestamp() : shown});
-        }
         std::string bytes;
         next->getPayload()->peek(bytes, next->getPayload()->getLength());
+        if (next->hasPresentationTimestamp()) {
+            const std::uint64_t shown = next->getPresentationTimestamp();
+            const std::size_t start = video.size() + bytes.find(std::string("\0\0\1", 3));
+            pictures.push_back(
+                {start, shown,
+                 next->hasDecodingTimestamp() ? next->getDecodingTimestamp() : shown});
+        }
         video += bytes;
         decoder.markUnused(next);
     }
