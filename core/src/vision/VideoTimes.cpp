@@ -149,7 +149,7 @@ codecs::Timeline::Reader VideoTimes::open(std::uint64_t from,
         bool isNext = true;
         while (const codecs::mpeg2::PESPacket* packet = reader->next()) {
             if (reader->offset() >= end) break;
-            isNext &= !reader->isAfterLoss();
+            isNext &= reader->isNext();
             if (packet->hasPresentationTimestamp()) return timesOf(*packet, *reader, isNext);
         }
         return std::nullopt;

@@ -45,9 +45,13 @@ PacketReader::PacketReader(std::shared_ptr<ByteSource> source, Container contain
 
 const PESPacket* PacketReader::next(std::uint64_t limit) {
     _lossesBefore = _losses;
+    _breaksBefore = _breaks;
     for (;;) {
         if (const PESPacket* packet = _transport ? decodeTransport() : decodeProgram()) {
-            if (_transport) _losses = countLosses(*_transport);
+            if (_transport) {
+                _losses = countLosses(*_transport);
+                _breaks = countBreaks(*_transport);
+            }
             _packet = packet;
             return packet;
         }

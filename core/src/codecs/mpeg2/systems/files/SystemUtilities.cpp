@@ -178,7 +178,7 @@ private:
     bool nextPacket(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
         _isNext = _file._systemType == TRANSPORT_STREAM;
         while (const PESPacket* packet = _packets->next(limit)) {
-            _isNext = _isNext && !_packets->isAfterLoss();
+            _isNext = _isNext && _packets->isNext();
             if (!packet->hasPresentationTimestamp()) continue;
             pts = packet->getPresentationTimestamp();
             _decodingTime = packet->hasDecodingTimestamp() ? packet->getDecodingTimestamp() : pts;

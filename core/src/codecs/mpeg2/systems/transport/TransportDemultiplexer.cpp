@@ -7,6 +7,10 @@ namespace quarnel::codecs::mpeg2 {
 TransportDemultiplexer::TransportDemultiplexer() : _state(std::make_unique<TransportState>()) {}
 TransportDemultiplexer::~TransportDemultiplexer() = default;
 
+std::uint64_t countBreaks(const TransportDemultiplexer& demultiplexer) {
+    return demultiplexer._state->losses + demultiplexer._state->otherBreaks;
+}
+
 std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer) {
     return demultiplexer._state->losses;
 }

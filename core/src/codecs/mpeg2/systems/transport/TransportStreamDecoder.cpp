@@ -16,6 +16,7 @@ public:
         while (synchronize()) {
             const TransportPacket packet(_input.bytes().first<kSize>());
             const Route route = routeOf(packet.pid());
+            if (route != Route::Stream) followOther(packet);
             if (route == Route::Discard) {
                 advance(kSize);
                 continue;
@@ -91,6 +92,15 @@ private:
         return _state.directory.admits(pid) ? Route::Stream : Route::Discard;
     }
 
+    void followOther(TransportPacket packet) {
+        constexpr std::uint16_t kNullPID = 0x1FFF;
+        if (!packet.hasPayload() || packet.pid() == kNullPID) return;
+        const auto last = std::exchange(_otherCounters[packet.pid()], packet.counter());
+        const bool isNext =
+            !last || packet.counter() == last || packet.counter() == ((*last + 1) & 0x0F);
+        _state.otherBreaks += !isNext;
+    }
+
     Channel& channelOf(std::uint16_t pid) {
         std::unique_ptr<Channel>& channel = _channels[pid];
         if (!channel) channel = std::make_unique<Channel>();
@@ -160,6 +170,8 @@ private:
     bool _synchronized = false;
     bool _fieldReported = false;  ///< For the packet at the front of the input.
     PIDTable<std::unique_ptr<Channel>> _channels;
+    PIDTable<std::optional<std::uint8_t>>
+        _otherCounters;  ///< Of packets that are no such stream's.
 };
 
 TransportStreamDecoder::TransportStreamDecoder() : _reader(std::make_unique<Reader>(state())) {}
