@@ -4,6 +4,7 @@
 #include <cmath>
 #include <fstream>
 #include <functional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -461,6 +462,44 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
     }
 }
 
+TEST(VideoSource, KnowsTheTimesOfFilmWithRepeatedFields) {
+    const Clip interlaced({.video = "mpeg2video",
+                           .width = 64,
+                           .height = 48,
+                           .frames = 100,
+                           .options = "-flags +ildct+ilme"});
+    Player whole(interlaced.path());
+    ASSERT_EQ(whole.source.initialize(), SUCCESS);
+    const std::uint64_t first = whole.readToEnd().at(0).timestamp;
+    // Every other frame is shown for three fields of 1800 ticks.
+    const auto timeOf = [&](int frame) { return first + (5 * frame - frame % 2) * 900; };
+
+    test::Bytes stream = interlaced.bytes();
+    int frame = 0;
+    for (std::uint8_t* const packet : beginnings(stream, 1000)) {
+        const std::uint64_t time = timeOf(++frame);
+        std::uint8_t* const pts = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4) + 9;
+        for (const int i : {4, 2}) {
+            const auto bits = static_cast<unsigned int>(time >> (i == 4 ? 0 : 15)) << 1 | 1;
+            pts[i - 1] = bits >> 8 & 0xFF;
+            pts[i] = bits & 0xFF;
+        }
+        constexpr std::uint8_t kPictureCoding[] = {0, 0, 1, 0xB5};
+        std::uint8_t* const coding =
+            std::ranges::find_end(std::span(packet, 188), kPictureCoding).data();
+        coding[7] |= frame % 2 << 1;  // repeat_first_field
+        coding[8] |= 0x80;            // progressive_frame
+    }
+    dropTimes(stream);
+    const Clip film(stream);
+    Player player(film.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), (timeOf(99) - first) / 90000.0);
+    const Frames frames = player.readToEnd();
+    ASSERT_EQ(frames.size(), 100u);
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(frames[i].timestamp, timeOf(i)) << i;
+}
+
 /// Cuts the video into packets of so many bytes, wherever that is, as many multiplexers do. Each
 /// has the time of the first picture that begins in it.
 test::Bytes recut(const test::Bytes& stream, std::size_t length) {
@@ -596,6 +635,26 @@ TEST(VideoSource, CountsOnThroughJoinedRecordings) {
     Player unread(clip.path());
     ASSERT_EQ(unread.source.initialize(), SUCCESS);
     expectSeeksToGive(all, unread);
+}
+
+TEST(VideoSource, CountsOnWhereThePacketCountersOfJoinedRecordingsGoOn) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const ClipRecipe recipe{.video = codec, .frames = 50, .bFrames = 2};
+        ClipRecipe later = recipe;
+        later.options = "-output_ts_offset 100";
+        test::Bytes bytes = Clip(recipe).bytes();
+        std::ranges::copy(Clip(later).bytes(), std::back_inserter(bytes));
+        int counter = 0;
+        for (std::size_t at = 0; at < bytes.size(); at += 188) {
+            std::uint8_t* const packet = &bytes[at];
+            const bool isVideo = (packet[1] & 0x1F) == 1 && packet[2] == 0 && packet[3] & 0x10;
+            if (isVideo) packet[3] = (packet[3] & 0xF0) | (counter++ & 0x0F);
+        }
+        const Clip joined(bytes);
+        Player player(joined.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 99 / 25.0) << codec;
+    }
 }
 
 TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
