@@ -31,8 +31,11 @@ std::optional<std::uint64_t> FrameTimes::last() {
 /// Goes on to the next frame that has a time.
 bool FrameTimes::readOn() {
     while (_fields.size() < kMostUntimed) {
-        const auto frame = _walk.next();
+        auto frame = _walk.next();
+        _hasEnded = !frame || !frame->isSettled;
         if (!frame) break;
+        // Others may yet come between it and the last.
+        if (_isGrowing && !frame->isSettled) frame->time.reset();
         const bool isLater = frame->time && (_times.empty() || *frame->time > _times.back());
         if (isLater) {
             if (!_times.empty()) {

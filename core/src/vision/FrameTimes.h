@@ -13,14 +13,16 @@ namespace quarnel::vision {
 class FrameTimes {
 public:
     /// `framePeriod`, in ticks, is that which the headers state; 0 if they don't.
-    FrameTimes(FrameWalk walk, double framePeriod)
-        : _walk(std::move(walk)), _statedTicks(framePeriod / 2) {}
+    FrameTimes(FrameWalk walk, double framePeriod, bool isGrowing)
+        : _walk(std::move(walk)), _statedTicks(framePeriod / 2), _isGrowing(isGrowing) {}
 
     /// Of the frame that is shown so many after the one at `time`. Nothing if that is not known, or
     /// the frame is beyond the end.
     std::optional<std::uint64_t> after(std::uint64_t time, std::size_t frames);
     /// Of the last one; nothing if that is not known. Reads to the end.
     std::optional<std::uint64_t> last();
+    /// Whether it has come to the end of the file, and doesn't know what was added since.
+    bool hasEnded() const { return _hasEnded; }
 
 private:
     bool readOn();
@@ -29,6 +31,8 @@ private:
     FrameWalk _walk;
     double _statedTicks;        ///< For each field.
     double _ticksPerField = 0;  ///< Between the last two frames with a time.
+    bool _isGrowing;
+    bool _hasEnded = false;
     std::deque<std::uint64_t> _times;
     std::deque<int> _fields;  ///< Of the last frame with a time, and of those since.
 };

@@ -36,7 +36,8 @@ auto FrameWalk::next() -> std::optional<Frame> {
         _times.codec() == codecs::VideoCodec::MPEG2 ? readMPEG2(*unit) : readH264(*unit);
     }
     if (_waiting.empty()) return std::nullopt;
-    const Frame frame = _waiting.front().frame;
+    Frame frame = _waiting.front().frame;
+    frame.isSettled = _waiting.size() > kMostReordered;
     _waiting.pop_front();
     return frame;
 }

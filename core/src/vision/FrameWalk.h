@@ -17,6 +17,7 @@ public:
     struct Frame {
         std::optional<std::uint64_t> time = {};  ///< When it is shown, if its packet says so.
         int fields = 2;                          ///< For how long: film on television repeats some.
+        bool isSettled = false;  ///< Whatever is added to the file, none comes before it.
     };
 
     /// Gives the frames from the next sequence header or sequence parameter set on. The times are

@@ -109,6 +109,7 @@ bool StreamSurvey::examineVideo() {
         _ticksPerFrame = codecs::truncate<unsigned int>(_statedPeriod + kSlack);
     }
     _lastTime = endTime();
+    _firstSize = _times->fileSize();
     return true;
 }
 
@@ -132,7 +133,8 @@ std::uint64_t StreamSurvey::findLastTime() const {
 }
 
 FrameTimes StreamSurvey::walk(std::uint64_t from) const {
-    return {FrameWalk(*_times, openVideo(), _video.pid, from), _statedPeriod};
+    return {FrameWalk(*_times, openVideo(), _video.pid, from), _statedPeriod,
+            _firstSize > 0 && _firstSize != _times->fileSize()};
 }
 
 /// By so many access points, or to the beginning.
@@ -150,13 +152,17 @@ std::optional<std::uint64_t> StreamSurvey::timeAfter(std::uint64_t time, std::si
     const auto isKnown = [&] {
         return _frameTimes ? _frameTimes->after(time, frames) : std::nullopt;
     };
-    if (const auto found = isKnown()) return found;
     const Place place{time, _times->fileSize()};
+    const bool isOutdated =
+        _frameTimes && _frameTimes->hasEnded() && place.fileSize != _frameTimesSize;
+    if (isOutdated) _frameTimes.reset();
+    if (const auto found = isKnown()) return found;
     if (_unknown == place) return std::nullopt;
     // The group before tells how far frames are apart that no other follows with a time.
     for (int accessPoints = 2; accessPoints <= kFurthest; accessPoints *= 2) {
         const std::uint64_t from = goBack(offset, accessPoints);
         _frameTimes.emplace(walk(from));
+        _frameTimesSize = place.fileSize;
         if (const auto found = isKnown()) return found;
         if (from == 0) break;
     }

@@ -90,6 +90,8 @@ private:
     std::uint64_t _lastTime = 0;
     Place _end;                             ///< What `endTime` has found.
     std::optional<FrameTimes> _frameTimes;  ///< Once they are needed.
+    std::uint64_t _frameTimesSize = 0;      ///< Of the file, when they were begun.
+    std::uint64_t _firstSize = 0;           ///< When it was examined.
     std::optional<Place> _unknown;          ///< After which no time was found.
 };
 
