@@ -126,7 +126,7 @@ std::uint64_t StreamSurvey::findLastTime() const {
     for (int accessPoints = 2; last; accessPoints *= 2) {
         const std::uint64_t from = goBack(last->offset, accessPoints);
         if (last->offset - from > kLongestStretch) break;
-        if (const auto time = walk(from).last()) return std::max(*time, _times->last());
+        if (const auto time = walk(from).last()) return *time;
         if (from == 0) break;
     }
     return _times->last();
