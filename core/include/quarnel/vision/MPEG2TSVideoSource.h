@@ -18,12 +18,12 @@ namespace quarnel::vision {
 /// `UNSUPPORTED_STREAM`. For one thread at a time.
 ///
 /// Timestamps are the stream's own, at 90 kHz, but go on counting where its 33-bit clock wraps or,
-/// as in joined recordings, jumps. Frames without one are spread between their neighbours that have
-/// one, and none is known before the first of those. Seconds count from the first timestamp. The
-/// colour space of `image` chooses the output as the decoder describes, and the image owns its
+/// as in joined recordings, jumps. Frames without one are spread evenly between their neighbours
+/// that have one, and count as 0 before the first of those. Seconds count from the first timestamp.
+///
+/// The colour space of `image` chooses the output as the decoder describes, and the image owns its
 /// pixels afterwards. One that wraps memory is filled there and goes on wrapping it: if the frame
-/// has another format or size, that is an `INVALID_ARGUMENT`, and the frame waits for the next
-/// call.
+/// has another format or size, that is an `INVALID_ARGUMENT`, and the frame waits for the next call.
 class QUARNEL_API MPEG2TSVideoSource : public VideoSource {
 public:
     /// The values are stream types of ISO/IEC 13818-1.
