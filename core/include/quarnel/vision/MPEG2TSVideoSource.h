@@ -23,7 +23,8 @@ namespace quarnel::vision {
 ///
 /// The colour space of `image` chooses the output as the decoder describes, and the image owns its
 /// pixels afterwards. One that wraps memory is filled there and goes on wrapping it: if the frame
-/// has another format or size, that is an `INVALID_ARGUMENT`, and the frame waits for the next call.
+/// has another format or size, that is an `INVALID_ARGUMENT`, and the frame waits for the next
+/// call.
 class QUARNEL_API MPEG2TSVideoSource : public VideoSource {
 public:
     /// The values are stream types of ISO/IEC 13818-1.

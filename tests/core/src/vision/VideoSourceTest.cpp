@@ -708,13 +708,16 @@ TEST(VideoSource, FollowsAFileToWhichRecordingsAreAppended) {
 }
 
 TEST(VideoSource, GivesEachFrameOfAFileThatGrows) {
-    for (const char* const codec : {"mpeg2video", "libx264"}) {
-        const Clip clip({.video = codec, .width = 64, .height = 48, .frames = 200, .bFrames = 2});
+    for (const auto& [codec, isTimed] :
+         {std::pair("mpeg2video", true), {"libx264", true}, {"mpeg2video", false}}) {
+        test::Bytes bytes =
+            Clip({.video = codec, .width = 64, .height = 48, .frames = 200, .bFrames = 2}).bytes();
+        if (!isTimed) dropTimes(bytes);
+        const Clip clip(bytes);
         Player whole(clip.path());
         ASSERT_EQ(whole.source.initialize(), SUCCESS);
         const Frames all = whole.readToEnd();
 
-        const test::Bytes bytes = clip.bytes();
         const std::size_t step = bytes.size() / 50;  // not one of whole packets
         const Clip growing(test::Bytes(bytes.begin(), bytes.begin() + 10 * step));
         Player player(growing.path());
