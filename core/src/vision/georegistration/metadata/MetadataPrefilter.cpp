@@ -1,14 +1,17 @@
 #include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
 
+#include <Eigen/Geometry>
 #include <Eigen/QR>
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <vector>
 
 #include "core/src/gis/camera/Attitude.h"
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/gis/fixed/QuarnelCompatVNL.h"
+#include "core/src/vision/georegistration/metadata/GeodesyUtils.h"
 #include "core/src/vision/georegistration/metadata/RobustWeights.h"
 #include "libs/checks/Check.h"
 #include "libs/numerics/rotations/RotationRepresentations.h"
@@ -43,20 +46,36 @@ constexpr double kLeastSquare = 1e-12;
 /// Sensors give a new value within so many seconds. One that repeats for longer stands still.
 constexpr double kLongestHold = 2.5;
 
-constexpr double kJumpDegrees = 0.1;
-/// Makes a degree comparable with metres of altitude.
-constexpr double kUnitsPerDegree = 100'000;
-constexpr double kFastestUnitsPerSecond = 1000;
+constexpr double kJump = 10'000;  // metres
+constexpr double kFastestMetresPerSecond = 1000;
 
-const tnl_vector_3 kUnits(kUnitsPerDegree, kUnitsPerDegree, 1);
+/// Makes the steps of a rounded degree comparable with metres of altitude.
+const tnl_vector_3 kUnits(100'000, 100'000, 1);
 
 double secondsBetween(std::uint64_t from, std::uint64_t to) {
     return to >= from ? (to - from) / 1e6 : (from - to) / -1e6;
 }
 
-/// The shorter way round the Earth.
-tnl_vector_3 locationDifference(const tnl_vector_3& to, const tnl_vector_3& from) {
-    return {to[0] - from[0], gis::wrapTo180(to[1] - from[1]), to[2] - from[2]};
+// Degrees of longitude are of any length, and north turns about a pole. So ways and turns are
+// measured in Earth-centred axes, in metres.
+tnl_vector_3 toEarthCentred(const tnl_vector_3& location) {
+    return toVector(gis::Geodesy::convertEllipsoidGeodeticToECEF(
+        {std::clamp(location[0], -90.0, 90.0), location[1], location[2]}));
+}
+
+tnl_vector_3 movedBy(const tnl_vector_3& location, const tnl_vector_3& metres) {
+    if (metres.isZero(0)) return location;
+    const gis::GeoCoordinate place =
+        gis::Geodesy::convertECEFtoEllipsoidGeodetic(toPoint(toEarthCentred(location) + metres));
+    return {place.getLatitude(), place.getLongitude(), place.getAltitude()};
+}
+
+/// Turns north-east-down vectors at a place into Earth-centred ones.
+tnl_matrix_3x3 axesAt(const tnl_vector_3& location) {
+    const double latitude = gis::toRadians(location[0]), longitude = gis::toRadians(location[1]);
+    return (Eigen::AngleAxisd(longitude, tnl_vector_3::UnitZ()) *
+            Eigen::AngleAxisd(-latitude - std::numbers::pi / 2, tnl_vector_3::UnitY()))
+        .toRotationMatrix();
 }
 
 tnl_vector_3 locationOf(const gis::CameraMetadata& md) {
@@ -71,14 +90,15 @@ tnl_matrix_3x3 attitudeOf(const gis::CameraMetadata& md) {
     return attitude;
 }
 
+/// `attitude` turns camera vectors into Earth-centred ones.
 bool setPose(gis::CameraMetadata& md, const tnl_vector_3& location,
              const tnl_matrix_3x3& attitude) {
-    md.setCameraLocation({std::clamp(location[0], -90.0, 90.0), location[1], location[2]});
-    return gis::setAttitude(md, convertFromVnlMatrixFixed(attitude));
+    md.setCameraLocation({location[0], location[1], location[2]});
+    return gis::setAttitude(md, convertFromVnlMatrixFixed(axesAt(location).transpose() * attitude));
 }
 
 bool areNear(const tnl_vector_3& a, const tnl_vector_3& b) {
-    return locationDifference(a, b).head<2>().cwiseAbs().maxCoeff() < kJumpDegrees;
+    return (toEarthCentred(a) - toEarthCentred(b)).norm() < kJump;
 }
 
 template <class Value>
@@ -142,6 +162,10 @@ std::vector<Offset> fillGaps(const std::vector<Offset>& samples, double halfWidt
         }
     }
     std::erase_if(track, [&](const Offset& o) { return std::abs(o.seconds) > halfWidth; });
+    if (track.empty()) {  // Next to a leap, rare samples may all lie beyond the window.
+        const auto distance = [](const Offset& o) { return std::abs(o.seconds); };
+        track.push_back({0, std::ranges::min_element(samples, {}, distance)->value});
+    }
     return track;
 }
 
@@ -221,20 +245,20 @@ tnl_vector_2 interpolate(const Series<tnl_vector_2>& series, std::uint64_t time)
 tnl_vector_3 fitLocation(const std::vector<Sample<tnl_vector_3>>& window, std::uint64_t time,
                          double beyond) {
     const tnl_vector_3& reference = nearestValue(window, time);
+    const tnl_vector_3 origin = toEarthCentred(reference);
 
     std::vector<Offset> kept;
     for (const auto& sample : window) {
         const Offset offset{secondsBetween(time, sample.time),
-                            locationDifference(sample.value, reference).cwiseProduct(kUnits)};
+                            toEarthCentred(sample.value) - origin};
         if (!kept.empty() && (offset.value - kept.back().value).norm() >
-                                 kFastestUnitsPerSecond * (offset.seconds - kept.back().seconds)) {
+                                 kFastestMetresPerSecond * (offset.seconds - kept.back().seconds)) {
             if (sample.time > time) break;
             kept.clear();
         }
         kept.push_back(offset);
     }
-    const tnl_vector_3 place = fitAt(kept, kLocationWindow) + gainBeyond(kept, beyond);
-    return reference + place.cwiseQuotient(kUnits);
+    return movedBy(reference, fitAt(kept, kLocationWindow) + gainBeyond(kept, beyond));
 }
 
 tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t time,
@@ -283,6 +307,7 @@ void MetadataPrefilter::clear() {
     _everyLoc.clear();
     for (SteppedValue& axis : _steps) axis.clear();
     _rot.clear();
+    _lastAttitude.reset();
     _jump.reset();
 }
 
@@ -308,11 +333,14 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
 
     const tnl_vector_3 location = locationOf(md);
     const tnl_matrix_3x3 attitude = attitudeOf(md);
-    const bool isAttitudeRepeated = repeats(_rot, attitude);
+    const bool isAttitudeRepeated = attitude == _lastAttitude;
     const bool isWholeRepeated = isAttitudeRepeated && repeats(_everyLoc, location);
     if (!isAttitudeRepeated) _turned = time;
     pushLocation({time, location}, isWholeRepeated);
-    if (isNews(_rot, time, isAttitudeRepeated, isWholeRepeated)) _rot.push_back({time, attitude});
+    if (isNews(_rot, time, isAttitudeRepeated, isWholeRepeated)) {
+        _rot.push_back({time, axesAt(location) * attitude});
+        _lastAttitude = attitude;
+    }
 }
 
 void MetadataPrefilter::pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated) {
@@ -404,14 +432,15 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
     const tnl_matrix_3x3 attitude = attitudeOf(record);
     // An old record that is held may have been stamped anew, and so may an old location.
     const bool isLocationRepeated = repeats(_everyLoc, location);
-    if (isLocationRepeated && repeats(_rot, attitude)) {
+    if (isLocationRepeated && attitude == _lastAttitude) {
         recorded = std::max(_loc.back().time, _rot.back().time);
     }
     const std::uint64_t located =
         isLocationRepeated && holdsLocations() ? _loc.back().time : recorded;
     if (isEmpty() || std::min(located, recorded) == time) return;
-    setPose(record, location + locationDifference(locationAt(time), locationAt(located)),
-            attitude * attitudeAt(recorded).transpose() * attitudeAt(time));
+    const tnl_vector_3 way = toEarthCentred(locationAt(time)) - toEarthCentred(locationAt(located));
+    setPose(record, movedBy(location, way),
+            axesAt(location) * attitude * attitudeAt(recorded).transpose() * attitudeAt(time));
 }
 
 bool MetadataPrefilter::knowsLocation(std::uint64_t time) const {

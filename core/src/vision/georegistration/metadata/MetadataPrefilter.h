@@ -26,7 +26,7 @@ public:
 
     /// Needs a timestamp, a whole pose and the datum of the records before it. What is not later
     /// than the last sample is dropped, as is a location or an attitude that repeats it, until it
-    /// has stood still for 2.5 s. A location that jumps by 0.1 degrees is held back until a later
+    /// has stood still for 2.5 s. A location that jumps by 10 km is held back until a later
     /// one bears it out.
     void push(const gis::CameraMetadata& md);
     /// On failure `out` holds only the timestamp.
@@ -63,9 +63,10 @@ private:
     Series<tnl_vector_3> _loc;
     /// All locations but those of records that are held.
     Series<tnl_vector_3> _everyLoc;
-    std::array<SteppedValue, 3> _steps;     ///< Its axes, in metres or nearly so.
-    std::uint64_t _moved = 0, _turned = 0;  ///< When location and attitude changed last.
-    Series<tnl_matrix_3x3> _rot;            ///< From the camera to north-east-down.
+    std::array<SteppedValue, 3> _steps;           ///< Its axes, in metres or nearly so.
+    std::uint64_t _moved = 0, _turned = 0;        ///< When location and attitude changed last.
+    Series<tnl_matrix_3x3> _rot;                  ///< From the camera to Earth-centred axes.
+    std::optional<tnl_matrix_3x3> _lastAttitude;  ///< Its latest one, to north-east-down.
     std::optional<Sample<tnl_vector_3>> _jump;
     gis::Geodesy::VerticalDatumEnum _heightDatum = gis::Geodesy::GEOID;
 };

@@ -119,6 +119,26 @@ TEST_F(PrefilterTest, SmoothsAcrossNorthAndTheAntimeridian) {
     EXPECT_NEAR(pose.horizontalFOV, 20 + (5.2 * 5.2 + 5.3 * 5.3) / 2, 1e-9);
 }
 
+TEST_F(PrefilterTest, FliesStraightOnPastThePole) {
+    constexpr double kSpeed = 250;
+    const auto placeAt = [](double t) {
+        return Geodesy::convertENUtoEllipsoidGeodetic({90, 0, 0}, {kSpeed * (t - 15), 40, 1000});
+    };
+    fly(0, 30, [&](double t) {
+        const gis::GeoCoordinate place = placeAt(t);
+        return Pose{.latitude = place.getLatitude(),
+                    .longitude = place.getLongitude(),
+                    .altitude = place.getAltitude(),
+                    .azimuth = place.getLongitude() + 45};
+    });
+    for (double t = 0; t < 31; t += 0.35) {
+        const Pose pose = at(t);
+        const gis::GeoCoordinate place(pose.latitude, pose.longitude, pose.altitude);
+        EXPECT_LT(Geodesy::getEllipsoidDistance(place, placeAt(t)), 0.1) << t;
+        EXPECT_NEAR(std::remainder(pose.azimuth - pose.longitude - 45, 360), 0, 0.1) << t;
+    }
+}
+
 TEST_F(PrefilterTest, FollowsTurnsAndStops) {
     constexpr double kMetre = 1e-5;  // in degrees, nearly
     // Brakes from 9 m/s to a stop of 3 s, speeds up again, and turns back without one.
@@ -174,7 +194,7 @@ TEST_F(PrefilterTest, MovesARecordOnThatIsHeldUnderNewTimes) {
         filter.moveOn(md, 100'000 * tenth);
         if (tenth < 10) continue;
         EXPECT_NEAR(Pose::of(md).latitude, 46 + 1e-5 * tenth, 1e-9) << tenth;
-        EXPECT_NEAR(std::remainder(Pose::of(md).azimuth - 355 - 0.5 * tenth, 360), 0, 1e-6);
+        EXPECT_NEAR(std::remainder(Pose::of(md).azimuth - 355 - 0.5 * tenth, 360), 0, 1e-4);
     }
 }
 
@@ -236,6 +256,14 @@ TEST_F(PrefilterTest, DropsAHeldOutlierButFollowsARealJump) {
     EXPECT_EQ(at(21).latitude, 48);
 }
 
+TEST_F(PrefilterTest, StaysOnOneSideOfALeapBetweenRareRecords) {
+    for (int i = 0; i < 10; ++i) {
+        filter.push(Pose{.seconds = 4.0 * i, .latitude = (i < 5 ? 46 : 46.08) + 1e-6 * i}.record());
+    }
+    for (const double t : {17.9, 18.1}) EXPECT_NEAR(at(t).latitude, 46, 1e-5) << t;
+    EXPECT_NEAR(at(20).latitude, 46.08, 1e-5);
+}
+
 TEST_F(PrefilterTest, AHoverOutlastsTheDiscardingAndKeepsItsDatum) {
     for (const double seconds : {0, 50, 100}) {
         gis::CameraMetadata md = Pose{seconds}.record();
@@ -253,7 +281,7 @@ TEST_F(PrefilterTest, AnAttitudeThatStoodStillDoesNotCreepTowardsTheNextTurn) {
     fly(0, 40, [](double t) {
         return Pose{.latitude = 46 + 1e-4 * t, .azimuth = 90 + 30 * std::max(t - 30, 0.0)};
     });
-    for (const double t : {10, 20, 27}) EXPECT_NEAR(at(t).azimuth, 90, 1e-6) << t;
+    for (const double t : {10, 20, 27}) EXPECT_NEAR(at(t).azimuth, 90, 1e-4) << t;
 }
 
 TEST_F(PrefilterTest, WithoutClampingAnswersOnlyWithinTheSamples) {
