@@ -1,6 +1,7 @@
 #include "core/src/vision/objects/scene/BackgroundModel.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <new>
 #include <opencv2/imgproc.hpp>
@@ -52,8 +53,10 @@ cv::Matx33d translation(const cv::Point2d& by) {
     return {1, 0, by.x, 0, 1, by.y, 0, 0, 1};
 }
 
-cv::Matx23d affine(const cv::Matx33d& transform) {
-    return transform.get_minor<2, 3>(0, 0);
+/// Clockwise, in the middle of the corner pixels.
+std::array<cv::Point2d, 4> cornersOf(const cv::Size& frame) {
+    const double right = frame.width - 1, bottom = frame.height - 1;
+    return {{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}};
 }
 
 /// A frame as it lies on the canvas.
@@ -62,17 +65,14 @@ struct Layer {
     std::vector<cv::Range> rows;  ///< What each row shows of the frame.
 };
 
-/// Narrows `row` to the columns at which `start + slope * x` lies within a side of the frame.
-void clip(cv::Range& row, double start, double slope, int side) {
-    const double first = -0.5 - start, end = side - 0.5 - start;
-    if (std::abs(slope) < 1e-9) {
-        if (first > 0 || end <= 0) row = {0, 0};
+/// Narrows `row` to the columns at which `start + slope * x` is not negative.
+void clip(cv::Range& row, double start, double slope) {
+    if (std::abs(slope) < 1e-12) {
+        if (start < 0) row = {0, 0};
         return;
     }
-    const double low = std::min(first / slope, end / slope);
-    const double high = std::max(first / slope, end / slope);
-    row.start = std::max<double>(row.start, std::min<double>(std::ceil(low), row.end));
-    row.end = std::min<double>(row.end, std::max<double>(std::ceil(high), row.start));
+    const double zero = std::clamp<double>(std::ceil(-start / slope), row.start, row.end);
+    (slope > 0 ? row.start : row.end) = static_cast<int>(zero);
 }
 
 Layer lay(const Image& frame, const Placement& placement) {
@@ -81,12 +81,17 @@ Layer lay(const Image& frame, const Placement& placement) {
     Layer layer{pixels, std::vector(size.height, cv::Range(0, size.width))};
     if (placement.turn == cv::Matx33d::eye()) return layer;
     layer.pixels = cv::Mat();
-    cv::warpAffine(pixels, layer.pixels, affine(placement.turn), size, cv::INTER_CUBIC,
-                   cv::BORDER_REPLICATE);
+    cv::warpPerspective(pixels, layer.pixels, placement.turn, size, cv::INTER_CUBIC,
+                        cv::BORDER_REPLICATE);
+    // Each side of the frame is a line, on one side of which the frame lies.
     const cv::Matx33d back = placement.turn.inv();
+    const cv::Matx<double, 4, 3> sides(1, 0, 0.5, -1, 0, pixels.cols - 0.5,  //
+                                       0, 1, 0.5, 0, -1, pixels.rows - 0.5);
+    const cv::Matx<double, 4, 3> within = sides * back;
     for (int y = 0; y < size.height; ++y) {
-        clip(layer.rows[y], back(0, 1) * y + back(0, 2), back(0, 0), pixels.cols);
-        clip(layer.rows[y], back(1, 1) * y + back(1, 2), back(1, 0), pixels.rows);
+        for (int side = 0; side < 4; ++side) {
+            clip(layer.rows[y], within(side, 1) * y + within(side, 2), within(side, 0));
+        }
     }
     return layer;
 }
@@ -95,11 +100,9 @@ Layer lay(const Image& frame, const Placement& placement) {
 
 Placement Placement::of(const cv::Matx33d& toCanvas, const cv::Size& frame) {
     cv::Point2d least(INFINITY, INFINITY);
-    for (const double x : {0, frame.width - 1}) {
-        for (const double y : {0, frame.height - 1}) {
-            const cv::Vec3d corner = toCanvas * cv::Vec3d(x, y, 1);
-            least = {std::min(least.x, corner[0]), std::min(least.y, corner[1])};
-        }
+    for (const cv::Point2d& from : cornersOf(frame)) {
+        const cv::Point2d to = moved(toCanvas, from);
+        least = {std::min(least.x, to.x), std::min(least.y, to.y)};
     }
     const cv::Point corner(cvRound(least.x), cvRound(least.y));
     return {corner, translation(-corner) * toCanvas};
@@ -110,12 +113,24 @@ cv::Matx33d Placement::toCanvas() const {
 }
 
 cv::Rect Placement::area(const cv::Size& frame) const {
-    const double width = frame.width - 1, height = frame.height - 1;
-    const double right = std::max(turn(0, 0) * width, 0.0) + std::max(turn(0, 1) * height, 0.0);
-    const double left = std::min(turn(0, 0) * width, 0.0) + std::min(turn(0, 1) * height, 0.0);
-    const double bottom = std::max(turn(1, 0) * width, 0.0) + std::max(turn(1, 1) * height, 0.0);
-    const double top = std::min(turn(1, 0) * width, 0.0) + std::min(turn(1, 1) * height, 0.0);
-    return {corner, cv::Size(cvRound(right - left) + 1, cvRound(bottom - top) + 1)};
+    cv::Point2d most(0, 0);
+    for (const cv::Point2d& from : cornersOf(frame)) {
+        const cv::Point2d to = moved(turn, from);
+        most = {std::max(most.x, to.x), std::max(most.y, to.y)};
+    }
+    return {corner, cv::Size(cvRound(most.x) + 1, cvRound(most.y) + 1)};
+}
+
+bool Placement::keepsShape(const cv::Size& frame) const {
+    const auto corners = cornersOf(frame);
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const cv::Point2d &from = corners[i], &to = corners[(i + 1) % corners.size()];
+        if (!((turn * cv::Vec3d(from.x, from.y, 1))[2] > 0)) return false;
+        const double length = cv::norm(to - from);
+        const double shown = cv::norm(moved(turn, to) - moved(turn, from));
+        if (shown * kMostGrowth < length || shown > kMostGrowth * length) return false;
+    }
+    return true;
 }
 
 BackgroundModel::BackgroundModel(const Size& canvas, unsigned int historyLength, Variance variance)
@@ -133,10 +148,10 @@ BackgroundModel::Cells BackgroundModel::makeCells() const {
 }
 
 Placement BackgroundModel::makeRoom(const Placement& placement, const cv::Size& frame) {
-    const cv::Rect area = placement.area(frame);
-    const double growth = std::sqrt(std::abs(cv::determinant(placement.turn)));
+    const bool fits = placement.keepsShape(frame);
+    const cv::Rect area = fits ? placement.area(frame) : cv::Rect();
     const cv::Point corner((_bounds.width - area.width) / 2, (_bounds.height - area.height) / 2);
-    if (growth * kMostGrowth < 1 || growth > kMostGrowth || corner.x < 0 || corner.y < 0) {
+    if (!fits || corner.x < 0 || corner.y < 0) {
         const cv::Point middle((_bounds.width - frame.width) / 2,
                                (_bounds.height - frame.height) / 2);
         renew(translation(middle) * placement.toCanvas().inv());
@@ -165,18 +180,17 @@ Placement BackgroundModel::settle(const Image& frame, const Placement& near) {
         _fit.ground = means;
         _fit.seen = seen;
     } else {
-        cv::warpAffine(means, _fit.ground, affine(near.turn), pixels.size(),
-                       cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
-        cv::warpAffine(seen, _fit.seen, affine(near.turn), pixels.size(),
-                       cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+        cv::warpPerspective(means, _fit.ground, near.turn, pixels.size(),
+                            cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+        cv::warpPerspective(seen, _fit.seen, near.turn, pixels.size(),
+                            cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
         cv::threshold(_fit.seen, _fit.seen, 254, 255, cv::THRESH_BINARY);
     }
     const cv::Matx33d fit = _fit.find(pixels);
     if (!(distance(fit, cv::Matx33d::eye(), pixels.size()) <= kReach)) return near;
     const cv::Matx33d toCanvas = near.toCanvas() * fit;
-    const cv::Vec3d middle((pixels.cols - 1) / 2.0, (pixels.rows - 1) / 2.0, 1);
-    const cv::Vec3d way = toCanvas * middle - middle;
-    const cv::Matx33d shifted = translation({way[0], way[1]});
+    const cv::Point2d middle((pixels.cols - 1) / 2.0, (pixels.rows - 1) / 2.0);
+    const cv::Matx33d shifted = translation(moved(toCanvas, middle) - middle);
     const bool isTurned = distance(shifted, toCanvas, pixels.size()) >= kLeastTurn;
     return Placement::of(isTurned ? toCanvas : shifted, pixels.size());
 }
@@ -195,13 +209,12 @@ bool BackgroundModel::isStrange(const Image& frame, const Placement& placement) 
     };
     const cv::Rect2d shown(0, 0, latest.cols - 1, latest.rows - 1);
     const auto isShown = [&](int x, int y) {
-        const cv::Vec3d place = toLatest * cv::Vec3d(x, y, 1);
-        return shown.contains(cv::Point2d(place[0], place[1]));
+        return shown.contains(moved(toLatest, cv::Point(x, y)));
     };
-    cv::Mat moved;
-    cv::warpAffine(latest, moved, affine(toLatest), pixels.size(),
-                   cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
-    const cv::Mat1f now = meansOf(pixels), before = meansOf(moved);
+    cv::Mat laid;
+    cv::warpPerspective(latest, laid, toLatest, pixels.size(),
+                        cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+    const cv::Mat1f now = meansOf(pixels), before = meansOf(laid);
     cv::Mat1f is, was;
     for (int y = 0; y < blocks.height; ++y) {
         for (int x = 0; x < blocks.width; ++x) {
@@ -277,8 +290,8 @@ void BackgroundModel::getMotionMask(Mask& mask, const Image& frame, const Placem
         }
     }
     if (isTurned) {
-        cv::warpAffine(marks, whole, affine(placement.turn), whole.size(),
-                       cv::INTER_NEAREST | cv::WARP_INVERSE_MAP);
+        cv::warpPerspective(marks, whole, placement.turn, whole.size(),
+                            cv::INTER_NEAREST | cv::WARP_INVERSE_MAP);
     }
 }
 

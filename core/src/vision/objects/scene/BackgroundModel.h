@@ -11,8 +11,8 @@
 
 namespace quarnel::vision::objects {
 
-/// From the pixels of a frame to those of a canvas: `turn`, which may also grow and shift it a
-/// little, and then a shift by whole pixels.
+/// From the pixels of a frame to those of a canvas: `turn`, any homography that leaves the frame
+/// about where it is, and then a shift by whole pixels.
 struct Placement {
     cv::Point corner;
     cv::Matx33d turn = cv::Matx33d::eye();
@@ -21,6 +21,8 @@ struct Placement {
     cv::Matx33d toCanvas() const;
     /// The part of the canvas that holds the frame.
     cv::Rect area(const cv::Size& frame) const;
+    /// Whether the frame appears about as large as it is, and not much distorted.
+    bool keepsShape(const cv::Size& frame) const;
 };
 
 /// Running sums of the latest grey frames, each laid at its own place on a canvas.

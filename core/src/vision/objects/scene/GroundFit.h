@@ -12,8 +12,9 @@ public:
     cv::Mat1f ground;
     cv::Mat1b seen;
 
-    /// The shift, turn and growth that lay the frame's pixels on the ground, which may be darker or
-    /// brighter. They should move none by more than a few pixels.
+    /// The homography that lays the frame's pixels on the ground, which may be darker or brighter.
+    /// It should move none by more than a few pixels. Dull ground is only shifted, turned and
+    /// grown.
     cv::Matx33d find(const cv::Mat& pixels);
 
 private:
@@ -28,6 +29,8 @@ private:
     cv::Mat1b _inside;
     cv::Mat _moved;
 };
+
+cv::Point2d moved(const cv::Matx33d& transform, const cv::Point2d& point);
 
 /// How far the second transform takes a corner of the frame from where the first one does.
 double distance(const cv::Matx33d& first, const cv::Matx33d& second, const cv::Size& frame);
