@@ -17,6 +17,9 @@ constexpr double kLongestTiePointInterval = 10;
 constexpr double kTracksBeforeWindow = 10;
 constexpr double kBetweenComparisons = 0.25;
 constexpr double kLongestLookAhead = 10;
+constexpr double kLongestLookBack = 10;
+/// So much later, records on both sides of a frame have smoothed its attitude.
+constexpr double kUntilSmoothed = 0.5;
 /// Times the standard deviation of the received azimuth. Terrain and positions that are off by a
 /// tenth of the height call for half of it.
 constexpr double kLargestLevelling = 2;
@@ -87,6 +90,11 @@ void GeoTrackerEngine::addFrame(int frameIndex, std::uint64_t time,
     if (_runStart == kNoFrame) _runStart = frameIndex;
 
     frame.run = _run;
+    if (_settings.lowLagOutput) {
+        // Within so many seconds of its first record, an attitude would hardly be smoothed.
+        _run->lowLag.next = std::max(_run->lowLag.next, _runStartTime + kUntilSmoothed);
+        compareWithReceived(*_run, _run->lowLag, frameIndex / _settings.frameRate - kUntilSmoothed);
+    }
     correct(frame, _run->lowLagCorrection, false);
     if (_settings.lowLagOutput) {
         _lowLagQueue.push_back({frameIndex, frame.outputMetadata, frame.quality()});
@@ -164,16 +172,6 @@ void GeoTrackerEngine::smooth(Frame& frame) const {
     if (!_prefilter.isEmpty()) _prefilter.getSample(time, frame.metadata);
 }
 
-// What was received `lag` seconds after the frame.
-tnl_matrix_3x3 GeoTrackerEngine::receivedAttitude(Frame frame, double lag) const {
-    if (lag != 0) {
-        const double time = timestampOf(frame.metadata) + lag * 1e6;
-        frame.metadata.setTimestamp(static_cast<std::uint64_t>(std::max(time, 0.0)));
-    }
-    if (lag != 0 || !frame.finalised) smooth(frame);
-    return cameraOf(frame.metadata).value().R;
-}
-
 // Makes all the tests, so that the health record holds each reason.
 bool GeoTrackerEngine::isUsable(const Frame& frame) {
     bool usable = true;
@@ -248,7 +246,7 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFina
     if (frame.registered) {
         DecomposedP solved = CameraUtils::DecomposeP(camera);
         Run& run = *frame.run;
-        level(solved.R, run, isFinal ? run.levelling : run.keyLevelling,
+        level(solved.R, run, isFinal ? run.optimal.levelling : run.lowLag.levelling,
               frame.frameIndex / _settings.frameRate);
         camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
         correction.learn(*received, solved);
@@ -295,25 +293,27 @@ void GeoTrackerEngine::level(tnl_matrix_3x3& registered, Run& run, Levelling& le
 
 // An adjustment turns the structure. What was compared ahead of the output would level it wrongly.
 void GeoTrackerEngine::compareAgain() {
+    _run->lowLag = {.next = _frameQueue.back().frameIndex / _settings.frameRate - kLongestLookBack};
     if (_framesPastOutput == _frameQueue.size()) return;
     const double time = _frameQueue[_framesPastOutput].frameIndex / _settings.frameRate;
-    if (time < _run->nextComparison) _run->nextComparison = _run->levelling.discardFrom(time);
+    Comparison& ahead = _run->optimal;
+    if (time < ahead.next) ahead.next = ahead.levelling.discardFrom(time);
 }
 
 // Goes ahead of the output, so that a frame is levelled by what comes after it too.
-void GeoTrackerEngine::compareWithReceived(Run& run, double until) {
+void GeoTrackerEngine::compareWithReceived(Run& run, Comparison& comparison, double until) {
     for (const Frame& frame : _frameQueue) {
         const double time = frame.frameIndex / _settings.frameRate;
         if (time > until) break;
-        if (frame.run.get() != &run || frame.skipped || time < run.nextComparison) continue;
-        run.nextComparison = time + kBetweenComparisons;
+        if (frame.run.get() != &run || frame.skipped || time < comparison.next) continue;
+        comparison.next = time + kBetweenComparisons;
 
         Frame smoothed = frame;
         smooth(smoothed);
         if (!smoothed.isLocated) continue;
         const std::optional<DecomposedP> received = cameraOf(smoothed.metadata);
         if (tmv_camera camera; received && registerCamera(frame, *received, camera)) {
-            run.levelling.add(time, CameraUtils::DecomposeP(camera).R, received->R);
+            comparison.levelling.add(time, CameraUtils::DecomposeP(camera).R, received->R);
         }
     }
 }
@@ -321,7 +321,7 @@ void GeoTrackerEngine::compareWithReceived(Run& run, double until) {
 // The received angles are late, or far from those that the landmarks give, as a wrong field of view
 // or position makes them too. Tie points correct angles that are only off.
 bool GeoTrackerEngine::disagreesWithVideo(const Frame& frame) const {
-    Levelling& levelling = frame.run->levelling;
+    Levelling& levelling = frame.run->optimal.levelling;
     const double cosine =
         (levelling.turnAt(frame.frameIndex / _settings.frameRate).trace() - 1) / 2;
     const double most = kLargestLevelling * _settings.azimuthSigma;
@@ -334,7 +334,8 @@ void GeoTrackerEngine::finalise(Frame& frame) {
     smooth(frame);
     const double delay = _settings.outputDelayFraction * _settings.windowSize;
     compareWithReceived(
-        *frame.run, frame.frameIndex / _settings.frameRate + std::min(delay, kLongestLookAhead));
+        *frame.run, frame.run->optimal,
+        frame.frameIndex / _settings.frameRate + std::min(delay, kLongestLookAhead));
     correct(frame, frame.run->optimalCorrection, true);
     if (disagreesWithVideo(frame)) _health.raise(HealthRecord::kAngleDiscrepancy);
     if (_corners->update(frame.outputMetadata)) _corners->get(frame.outputMetadata);

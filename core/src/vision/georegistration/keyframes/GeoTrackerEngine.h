@@ -89,15 +89,18 @@ private:
     enum State { kBooting, kTracking };
     static constexpr int kNoFrame = std::numeric_limits<int>::max();
 
+    struct Comparison {
+        Levelling levelling;
+        double next = 0;  ///< In seconds, by the frame rate.
+    };
     /// Frames that share one structure. It lasts until they have all been delivered.
     struct Run {
         SFMEngine sfm;
         bool usedTiePoints = false;
-        Levelling levelling;
-        Levelling keyLevelling;  ///< By the key frames alone, for the low-lag output.
+        Comparison optimal;
+        Comparison lowLag;  ///< By the latest structure.
         /// In the camera's axes.
         tnl_matrix_3x3 receivedBias = tnl_matrix_3x3::Identity();
-        double nextComparison = 0;  ///< In seconds, by the frame rate.
         Correction lowLagCorrection, optimalCorrection;
     };
     struct Frame {
@@ -131,7 +134,6 @@ private:
     bool breaksTime(std::uint64_t now) const;
     void restartPrefilter();
     void smooth(Frame& frame) const;
-    tnl_matrix_3x3 receivedAttitude(Frame frame, double lag) const;
     bool isUsable(const Frame& frame);
     bool hasSuspiciousHeight(const gis::CameraMetadata& md);
     std::optional<DecomposedP> cameraOf(const gis::CameraMetadata& md) const;
@@ -140,7 +142,7 @@ private:
     bool registerCamera(const Frame& frame, const DecomposedP& received, tmv_camera& solved);
     void level(tnl_matrix_3x3& registered, Run& run, Levelling& levelling, double time) const;
     void compareAgain();
-    void compareWithReceived(Run& run, double until);
+    void compareWithReceived(Run& run, Comparison& comparison, double until);
     bool disagreesWithVideo(const Frame& frame) const;
     void finalise(Frame& frame);
     void advanceOutput(int lastIndex, bool deliver);
@@ -165,7 +167,6 @@ private:
     void setPriorSigmas(const std::vector<Frame*>& keys, bool withTiePoints);
     void smoothKeys(const std::vector<Frame*>& keys);
     void holdFirstKey();
-    void compareKeys(const std::vector<Frame*>& keys);
     bool isAdjustmentSound();
     bool seedLandmarks(int frameIndex);
     void endRun();

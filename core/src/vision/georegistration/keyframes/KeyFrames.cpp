@@ -178,11 +178,10 @@ bool GeoTrackerEngine::optimise() {
     const bool mostFit = _run->sfm.getStatistics().ratio >= kMinInlierRatio;
     if (mostFit) {
         if (withTiePoints && !_run->usedTiePoints) {
-            _run->levelling = {};  // They have moved the structure.
+            _run->optimal.levelling = {};  // They have moved the structure.
         }
         _run->usedTiePoints = withTiePoints;
         compareAgain();
-        compareKeys(keys);
         if (!withTiePoints && liesOffTerrain()) _health.raise(HealthRecord::kHeightDiscrepancy);
     }
     return mostFit;
@@ -242,17 +241,6 @@ void GeoTrackerEngine::holdFirstKey() {
     _run->sfm.getKeyCameras(ids, cameras);
     _run->sfm.setKeyFixedCamera(ids.front(), cameras.front(), SFMEngine::kWholeCamera);
     _run->sfm.setKeyPriorCamera(ids.front(), cameras.front(), 0);
-}
-
-void GeoTrackerEngine::compareKeys(const std::vector<Frame*>& keys) {
-    _run->keyLevelling = {};
-    std::vector<int> ids;
-    std::vector<tmv_camera> cameras;
-    _run->sfm.getKeyCameras(ids, cameras);
-    for (std::size_t i = 0; i < keys.size(); ++i) {
-        _run->keyLevelling.add(ids[i] / _settings.frameRate, CameraUtils::DecomposeP(cameras[i]).R,
-                               receivedAttitude(*keys[i], _run->levelling.getLag()));
-    }
 }
 
 bool GeoTrackerEngine::isAdjustmentSound() {

@@ -132,13 +132,24 @@ TEST_F(GeoTrackerEngineTest, FailedBootsLeaveNothingBehind) {
 TEST_F(GeoTrackerEngineTest, SkippedFramesGetTheLastCorrection) {
     settings.minDepressionAngle = 40;
     fly(40, [](int frame, Pose& pose) {
-        if (frame > 0) pose.elevation += frame == 10 ? 8 : 1;
+        if (frame == 9) pose.elevation += 1;
+        if (frame == 10) pose.elevation += 8;
         return true;
     });
     EXPECT_THAT(health, Contains("Skipping frames due to shallow depression angle"));
     EXPECT_EQ(lowLag[10].quality, GeoTrackerEngine::kPredicted);
     EXPECT_NEAR(Pose::of(lowLag[9].metadata).elevation, -50, 0.01);
     EXPECT_NEAR(Pose::of(lowLag[10].metadata).elevation, -43, 0.01);
+}
+
+TEST_F(GeoTrackerEngineTest, OutlivesAFirstRecordThatIsOff) {
+    fly(18, [](int frame, Pose& pose) {
+        if (frame == 0) pose.elevation += 2;
+        return true;
+    });
+    for (int frame = 8; frame < 18; ++frame) {
+        EXPECT_NEAR(Pose::of(lowLag[frame].metadata).elevation, -50, 0.2) << frame;
+    }
 }
 
 TEST_F(GeoTrackerEngineTest, ACutStartsANewRun) {
