@@ -178,9 +178,14 @@ std::vector<Flow> withoutText(const std::vector<Flow>& flows) {
     return ground;
 }
 
-}  // namespace
+/// What corners of smaller pictures tell, where the text is left out.
+struct Flows {
+    int shrinkage;
+    Vector middle;
+    std::vector<Flow> flows;
+};
 
-Similarity groundMotion(const Image& before, const Image& now) {
+Flows flowsBetween(const Image& before, const Image& now) {
     const int shrinkage = 1 + (std::max(now.getWidth(), now.getHeight()) - 1) / kSide;
     Image first, second;
     shrink(before, shrinkage, first);
@@ -202,7 +207,68 @@ Similarity groundMotion(const Image& before, const Image& now) {
             if (end.isTracked()) flows.push_back({to - origin, to - from});
         }
     }
-    const Eigen::Vector4d motion = fit(withoutText(flows));
+    return {shrinkage, middle, withoutText(flows)};
+}
+
+/// Beyond a shift, a growth and a turn, a slanting view is stretched, sheared and narrowed to one
+/// side. `place` is in units of `side`, which keeps all columns alike.
+Eigen::Matrix<double, 2, 8> slantJacobianAt(const Eigen::Vector2d& place, double side) {
+    const double x = place.x() / side, y = place.y() / side;
+    Eigen::Matrix<double, 2, 8> jacobian;
+    jacobian << 1, 0, x, -y, x, y, x * x, x * y, 0, 1, y, x, -y, x, x * y, y * y;
+    return jacobian;
+}
+
+using Slant = Eigen::Vector<double, 8>;
+
+/// Starts from what a similarity makes of the motion. Few points tell no slant.
+Slant fitSlant(const std::vector<Flow>& flows, const Eigen::Vector4d& motion, double side) {
+    constexpr double kSlantReach = 6;  // pixels
+    constexpr double kUsualSlant = 5;  // pixels
+    constexpr std::size_t kFewest = 30;
+    Slant slant = Slant::Zero();
+    slant.head<4>() << motion[0], motion[1], motion[2] * side, motion[3] * side;
+    if (flows.size() < kFewest) return slant;
+    const Slant similar = slant;
+    for (double reach = kSlantReach; reach >= kAgreement; reach /= 1.5) {
+        std::size_t agreeing = 0;
+        Eigen::Matrix<double, 8, 8> hessian = Eigen::Matrix<double, 8, 8>::Identity() * 1e-9;
+        hessian.diagonal().tail<4>().array() += kAgreement * kAgreement / kUsualSlant / kUsualSlant;
+        Slant gradient = Slant::Zero();
+        for (const Flow& flow : flows) {
+            const auto jacobian = slantJacobianAt(flow.place, side);
+            const Eigen::Vector2d error = flow.motion - jacobian * slant;
+            if (error.norm() > reach) continue;
+            ++agreeing;
+            hessian += jacobian.transpose() * jacobian;
+            gradient += jacobian.transpose() * error;
+        }
+        if (agreeing < std::max<double>(kFewest, flows.size() / 2.0)) return similar;
+        slant += hessian.ldlt().solve(gradient);
+    }
+    return slant;
+}
+
+}  // namespace
+
+cv::Matx33d toPictureBefore(const Image& before, const Image& now) {
+    const auto [shrinkage, middle, flows] = flowsBetween(before, now);
+    const double side = std::max({1.0, middle.getX(), middle.getY()});
+    const Slant slant = fitSlant(flows, fit(flows), side);
+    const double x = middle.getX() * shrinkage - 0.5, y = middle.getY() * shrinkage - 0.5;
+    const double unit = side * shrinkage;
+    const cv::Matx33d toMiddle(1 / unit, 0, -x / unit, 0, 1 / unit, -y / unit, 0, 0, 1);
+    const Slant part = slant / side;
+    const cv::Matx33d back(1 - part[2] - part[4], part[3] - part[5], -part[0],   //
+                           -part[3] - part[5], 1 - part[2] + part[4], -part[1],  //
+                           part[6], part[7], 1);
+    const cv::Matx33d result = toMiddle.inv() * back * toMiddle;
+    return result * (1 / result(2, 2));
+}
+
+Similarity groundMotion(const Image& before, const Image& now) {
+    const auto [shrinkage, middle, flows] = flowsBetween(before, now);
+    const Eigen::Vector4d motion = fit(flows);
     const Vector there = middle * shrinkage;
     const Similarity back({}, std::atan2(-motion[3], 1 - motion[2]),
                           std::hypot(motion[3], 1 - motion[2]));

@@ -28,8 +28,8 @@ constexpr double kLeastTurn = 0.1;
 constexpr double kReach = 1.5;
 /// The ground may appear so many times as large as on the canvas, or as small.
 constexpr double kMostGrowth = 1.25;
-/// Frames that are laid anew when it appears larger or smaller. The others are forgotten.
-constexpr std::size_t kKeptFrames = 16;
+/// Frames that are laid anew at once when it appears larger or smaller, and then with each new one.
+constexpr std::size_t kFramesAtOnce = 16, kFramesEach = 2;
 
 /// The median distance from the median, whatever less than half of the values are.
 double spreadOf(const cv::Mat1f& values) {
@@ -121,11 +121,18 @@ cv::Rect Placement::area(const cv::Size& frame) const {
     return {corner, cv::Size(cvRound(most.x) + 1, cvRound(most.y) + 1)};
 }
 
+bool Placement::isInFront(const cv::Size& frame) const {
+    constexpr double kLeast = 0.5;  // Of the depth of the first corner.
+    return std::ranges::all_of(cornersOf(frame), [&](const cv::Point2d& corner) {
+        return (turn * cv::Vec3d(corner.x, corner.y, 1))[2] > kLeast * turn(2, 2);
+    });
+}
+
 bool Placement::keepsShape(const cv::Size& frame) const {
+    if (!isInFront(frame)) return false;
     const auto corners = cornersOf(frame);
     for (std::size_t i = 0; i < corners.size(); ++i) {
         const cv::Point2d &from = corners[i], &to = corners[(i + 1) % corners.size()];
-        if (!((turn * cv::Vec3d(from.x, from.y, 1))[2] > 0)) return false;
         const double length = cv::norm(to - from);
         const double shown = cv::norm(moved(turn, to) - moved(turn, from));
         if (shown * kMostGrowth < length || shown > kMostGrowth * length) return false;
@@ -233,16 +240,28 @@ bool BackgroundModel::isStrange(const Image& frame, const Placement& placement) 
 }
 
 void BackgroundModel::add(std::unique_ptr<Image> frame, const Placement& placement) {
-    const cv::Rect covered = placement.area(planes::view(*frame).size()) & _bounds;
-    accumulate(_history.emplace_back(Entry{std::move(frame), placement, covered}), 1);
+    _history.push_back({std::move(frame), placement, {}});
+    count(_history.back());
+    countMore(kFramesEach);
     if (_history.size() > _historyLength) {
         accumulate(_history.front(), -1);
         _history.pop_front();
+        if (_uncounted > 0) --_uncounted;
     }
+}
+
+void BackgroundModel::count(Entry& entry) {
+    entry.counted = entry.placement.area(planes::view(*entry.frame).size()) & _bounds;
+    accumulate(entry, 1);
+}
+
+void BackgroundModel::countMore(std::size_t frames) {
+    for (; frames > 0 && _uncounted > 0; --frames) count(_history[--_uncounted]);
 }
 
 void BackgroundModel::clear() {
     _history.clear();
+    _uncounted = 0;
     _cells = makeCells();
 }
 
@@ -310,14 +329,22 @@ void BackgroundModel::shift(const cv::Point& by) {
 }
 
 void BackgroundModel::renew(const cv::Matx33d& change) {
-    while (_history.size() > kKeptFrames) _history.pop_front();
     _cells = makeCells();
     for (Entry& entry : _history) {
         const cv::Size frame = planes::view(*entry.frame).size();
         entry.placement = Placement::of(change * entry.placement.toCanvas(), frame);
-        entry.counted = entry.placement.area(frame) & _bounds;
-        accumulate(entry, 1);
+        entry.counted = {};
     }
+    // Frames that now reach towards the horizon, or are far too large, and those before them.
+    const auto isLost = [&](const Entry& entry) {
+        const cv::Size frame = planes::view(*entry.frame).size();
+        return !entry.placement.isInFront(frame) ||
+               entry.placement.area(frame).area() > _bounds.area();
+    };
+    const auto lost = std::find_if(_history.rbegin(), _history.rend(), isLost);
+    _history.erase(_history.begin(), lost.base());
+    _uncounted = _history.size();
+    countMore(kFramesAtOnce);
 }
 
 }  // namespace quarnel::vision::objects

@@ -21,6 +21,8 @@ struct Placement {
     cv::Matx33d toCanvas() const;
     /// The part of the canvas that holds the frame.
     cv::Rect area(const cv::Size& frame) const;
+    /// Whether no part of the frame lies near or beyond the canvas's horizon.
+    bool isInFront(const cv::Size& frame) const;
     /// Whether the frame appears about as large as it is, and not much distorted.
     bool keepsShape(const cv::Size& frame) const;
 };
@@ -72,6 +74,8 @@ private:
 
     /// All zero. Where no frame ever lies they take no memory.
     Cells makeCells() const;
+    void count(Entry& entry);
+    void countMore(std::size_t frames);
     void accumulate(const Entry& entry, int sign);
     void shift(const cv::Point& by);
     void renew(const cv::Matx33d& change);
@@ -83,6 +87,7 @@ private:
     Variance _variance;
     Cells _cells;
     std::deque<Entry> _history;
+    std::size_t _uncounted = 0;  ///< Frames at its front that still wait to be laid anew.
     GroundFit _fit;
 };
 

@@ -22,8 +22,8 @@ cv::Matx33d translation(double x, double y) {
 double differenceOf(const cv::Mat& before, const cv::Mat& now, const cv::Matx33d& toBefore) {
     const auto moved = [&](const cv::Mat& image, int interpolation) {
         cv::Mat result;
-        cv::warpAffine(image, result, toBefore.get_minor<2, 3>(0, 0), now.size(),
-                       interpolation | cv::WARP_INVERSE_MAP);
+        cv::warpPerspective(image, result, toBefore, now.size(),
+                            interpolation | cv::WARP_INVERSE_MAP);
         return result;
     };
     const cv::Mat shown = moved(cv::Mat(now.size(), CV_8U, cv::Scalar(255)), cv::INTER_NEAREST);
@@ -37,13 +37,10 @@ double differenceOf(const cv::Mat& before, const cv::Mat& now, const cv::Matx33d
 
 cv::Matx33d toBefore(const Image& before, const Image& now, const cv::Point& shift) {
     const cv::Matx33d shifted = translation(-shift.x, -shift.y);
-    const Similarity motion = groundMotion(before, now).inverse();
-    // Its places count from the corner of the first pixel, and not from its middle.
-    const double x = motion.x(0.5, 0.5) - 0.5, y = motion.y(0.5, 0.5) - 0.5;
-    const Vector across = motion.turned({1, 0}), down = motion.turned({0, 1});
-    const cv::Matx33d turned(across.getX(), down.getX(), x, across.getY(), down.getY(), y, 0, 0, 1);
+    const cv::Matx33d turned = toPictureBefore(before, now);
     const cv::Mat was = planes::view(before), is = planes::view(now);
-    if (distance(turned, translation(x, y), is.size()) < kLeastTurn) return shifted;
+    const cv::Point2d way = moved(turned, {0, 0});
+    if (distance(turned, translation(way.x, way.y), is.size()) < kLeastTurn) return shifted;
     return differenceOf(was, is, turned) < differenceOf(was, is, shifted) ? turned : shifted;
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <random>
 
 #include "quarnel/vision/MotionSegmenter.h"
@@ -89,6 +90,32 @@ TEST(MotionSegmenter, KeepsTheGroundInPlaceWhileTheCameraPansTurnsOrZooms) {
         }
         EXPECT_GT(countTrue(mask, block), 150) << degrees << ' ' << growth;
     }
+}
+
+// Ground that didn't stay in place would vary by more than the vehicle differs from it.
+TEST(MotionSegmenter, ShowsADullVehicleWhereTheCameraLooksAheadAndDown) {
+    constexpr double kHeight = 300, kFocalLength = 424, kSpeed = 0.7;
+    const tic_grey_image ground = test::greyPhotograph("aero1.jpg");
+    const Rectangle whole(0, 0, Size(200, 150)), block(50, 30, Size(20, 10));
+    const auto view = [&](int step) {
+        // The picture's middle lies 45 degrees below the horizon.
+        const double below = 680 - kSpeed * step, across = std::numbers::sqrt2 * kFocalLength;
+        const tnl_matrix_3x3 map{
+            {across, -100, 100 * (below + kHeight) - 320 * across},
+            {0, kFocalLength - 75, 75 * (below + kHeight) + kFocalLength * (kHeight - below)},
+            {0, -1, below + kHeight}};
+        const tic_grey_image moved = test::warped(ground, map, 200, 150);
+        return GreyFrame(whole.getSize(), [&](int x, int y) {
+            const bool isHidden = step == 60 && block.contains(Point<int>(x, y));
+            return std::min(255, moved(x, y) + 35 * isHidden);
+        });
+    };
+    MotionSegmenter segmenter;
+    Mask mask;
+    ASSERT_TRUE(segmenter.initialize(view(0), true, 100, 16));
+    for (int step = 1; step <= 60; ++step) ASSERT_TRUE(segmenter.update(mask, view(step)));
+    EXPECT_GT(countTrue(mask, block), 140);
+    EXPECT_LT(countTrue(mask, whole) - countTrue(mask, block), 200 * 150 / 250);
 }
 
 TEST(MotionSegmenter, StartsAnewAfterACut) {
