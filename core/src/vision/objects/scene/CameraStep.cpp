@@ -20,15 +20,15 @@ cv::Matx33d translation(double x, double y) {
 
 /// Of the part that both frames show.
 double differenceOf(const cv::Mat& before, const cv::Mat& now, const cv::Matx33d& toBefore) {
-    const auto moved = [&](const cv::Mat& image, int interpolation) {
+    const auto laid = [&](const cv::Mat& image, int interpolation) {
         cv::Mat result;
         cv::warpPerspective(image, result, toBefore, now.size(),
                             interpolation | cv::WARP_INVERSE_MAP);
         return result;
     };
-    const cv::Mat shown = moved(cv::Mat(now.size(), CV_8U, cv::Scalar(255)), cv::INTER_NEAREST);
+    const cv::Mat shown = laid(cv::Mat(now.size(), CV_8U, cv::Scalar(255)), cv::INTER_NEAREST);
     cv::Mat difference;
-    cv::absdiff(moved(before, cv::INTER_LINEAR), now, difference);
+    cv::absdiff(laid(before, cv::INTER_LINEAR), now, difference);
     cv::min(difference, kMostDifference, difference);
     return cv::mean(difference, shown)[0];
 }
