@@ -339,19 +339,21 @@ bool GeoTrackerEngine::disagreesWithVideo(const Frame& frame) const {
 // From step to step the picture moves by a part of itself, or for some seconds.
 void GeoTrackerEngine::measureScale(const Frame& frame) {
     std::optional<Landmark>& landmark = frame.run->landmark;
-    const double seconds =
-        landmark ? (frame.frameIndex - landmark->frameIndex) / _settings.frameRate : 0;
-    if (landmark && seconds < kBetweenComparisons) return;
+    std::optional<tnl_vector_2> tracked;
+    const double leastWay = kScaleStep * _settings.frameWidth;
+    if (landmark) {
+        const int frames = frame.frameIndex - landmark->frameIndex;
+        if (frames % std::max(1, _settings.framesIn(kBetweenComparisons)) != 0) return;
+        tracked = trackMiddle(landmark->frameIndex, frame.frameIndex);
+        const bool isLongAgo = frames / _settings.frameRate >= kLongestScaleStep;
+        if (tracked && tracked->norm() < leastWay && !isLongAgo) return;
+    }
     const std::optional<DecomposedP> received = cameraOf(frame.metadata);
     gis::GeoCoordinate centre;
     if (!received || frame.skipped || !frame.isLocated || !_corners->update(frame.metadata) ||
         !_corners->getLocation(centre, gis::FourCorners::CENTER)) {
         return landmark.reset();
     }
-    const auto tracked = landmark ? trackMiddle(landmark->frameIndex, frame.frameIndex)
-                                  : std::optional<tnl_vector_2>();
-    const double leastWay = kScaleStep * _settings.frameWidth;
-    if (tracked && tracked->norm() < leastWay && seconds < kLongestScaleStep) return;
     if (tracked && tracked->norm() < 2 * leastWay) {
         const tmv_camera camera = CameraUtils::ComposeP(received->K, received->R, received->C);
         const tnl_vector_2 middle(_settings.frameWidth / 2.0, _settings.frameHeight / 2.0);
