@@ -25,6 +25,8 @@ void stabilize(const std::string& input, const std::string& output) {
 
     Stabilizer stabilizer;
     require(stabilizer.initialize(), "the stabiliser", "cannot start");
+    double period = 0;
+    if (frames.decoder().getFramePeriod(period)) stabilizer.setFrameRate(1000 / period);
     quarnel::Image steadied;
     unsigned int count = 0;
     unsigned int unchanged = 0;

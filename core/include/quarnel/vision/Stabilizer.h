@@ -98,6 +98,10 @@ public:
     /// 0 to 1, at first 0.9.
     bool setStabilizationStrength(double strength);
     double getStabilizationStrength() const { return _strength; }
+    /// 0 to 1000 frames a second, at first 30. Above that, the path is smoothed over more frames,
+    /// or shake would pass for the camera's way: at 120, all of one that swings once a second.
+    bool setFrameRate(double framesPerSecond);
+    double getFrameRate() const { return _frameRate; }
     void setDetectSceneChange(bool enabled) { _detectSceneChange = enabled; }
     bool getDetectSceneChange() const { return _detectSceneChange; }
     /// The least correlation between frames of one scene: 0 to 1, at first 0.8. Behind large things
@@ -127,6 +131,7 @@ private:
     bool _regionFollowsFrame = true;
     double _maximumCorrection = 0.2;
     double _strength = 0.9;
+    double _frameRate = 30;
     double _cropMargin = 0;
     bool _detectSceneChange = true;
     double _sceneChangeThreshold = 0.8;

@@ -6,6 +6,8 @@
 namespace quarnel::vision::stabilization {
 namespace {
 
+/// The gains below are those of video with so many frames a second, or fewer.
+constexpr double kUsualFrameRate = 30;
 /// High enough to stay near the path, and low enough to take out the shake.
 constexpr double kBriskGain = 0.6;
 constexpr double kOffsetGain = 0.02;
@@ -25,6 +27,11 @@ void approach(double& value, double target, double gain) {
     value += gain * (target - value);
 }
 
+/// The gain that lags for as long in frames that follow each other `haste` times as quickly.
+double slowed(double gain, double haste) {
+    return gain / (gain + haste * (1 - gain));
+}
+
 /// By how much `lag` exceeds what it may be. That grows ever more like `lag` itself.
 double excessOf(double lag, double limit, double brakingDistance) {
     const double free = limit - brakingDistance;
@@ -36,28 +43,30 @@ double excessOf(double lag, double limit, double brakingDistance) {
 }  // namespace
 
 void PathFilter::advance(const Motion& step, const Settings& settings) {
-    const double base = std::max(1 - settings.strength, 0.001);
+    const double haste = std::max(settings.frameRate / kUsualFrameRate, 1.0);
+    const double base = slowed(std::max(1 - settings.strength, 0.001), haste);
     const bool isCalm =
         _calmFrames > kFramesToSettle && reach(_correction) < kSettledCorrection * settings.width;
     _settled = settings.lock && (_settled || isCalm);
     double freedom = _settled ? 0 : 1;
     for (double& stage : _freedom) {
-        approach(stage, freedom, kFreedomGain);
+        approach(stage, freedom, slowed(kFreedomGain, haste));
         freedom = stage;
     }
 
     const Homography fromView = undo(follow(_smooth, {freedom * base, base}));
-    const double brisk = std::max(base, kBriskGain);
+    const double brisk = std::max(base, slowed(kBriskGain, haste));
     const Motion nearby = follow(_brisk, {brisk, brisk});
     const Homography path = motionToMatrix(_path) * motionToMatrix(step);
     _path = matrixToMotion(path);
 
     const Motion deviation = matrixToMotion(fromView * path);
+    const double offsetGain = slowed(kOffsetGain, haste);
     if (settings.recentre) {
-        approach(_offset.x, deviation.x, kOffsetGain);
-        approach(_offset.y, deviation.y, kOffsetGain);
+        approach(_offset.x, deviation.x, offsetGain);
+        approach(_offset.y, deviation.y, offsetGain);
     }
-    approach(_offset.angle, deviation.angle, kOffsetGain);
+    approach(_offset.angle, deviation.angle, offsetGain);
     const Homography toView = undo(_offset) * fromView;
     _correction = matrixToMotion(toView * path);
 
@@ -66,7 +75,7 @@ void PathFilter::advance(const Motion& step, const Settings& settings) {
         _calmFrames = 0;
         _settled = false;
     }
-    giveWay(matrixToMotion(toView * motionToMatrix(nearby)), settings);
+    giveWay(matrixToMotion(toView * motionToMatrix(nearby)), settings, slowed(kRestGain, haste));
 }
 
 auto PathFilter::follow(Stages& stages, const Gains& gains) const -> const Motion& {
@@ -82,11 +91,11 @@ auto PathFilter::follow(Stages& stages, const Gains& gains) const -> const Motio
 }
 
 /// Judged by `lag`, which is free of shake, so that none comes back.
-void PathFilter::giveWay(const Motion& lag, const Settings& settings) {
+void PathFilter::giveWay(const Motion& lag, const Settings& settings, double restGain) {
     const double limit = settings.maximumCorrection * settings.width;
     const double brakingDistance = std::min(limit / 2, kBrakingDistance * settings.width);
     const auto reduce = [&](double& correction, double lag, double& rest) {
-        approach(rest, correction - lag, kRestGain);
+        approach(rest, correction - lag, restGain);
         const double limitOfLag = std::max(limit - std::abs(rest), brakingDistance);
         correction -= _freedom.back() * excessOf(lag, limitOfLag, brakingDistance);
     };

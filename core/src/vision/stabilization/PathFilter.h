@@ -16,6 +16,7 @@ public:
         double width;              ///< Of the working image.
         bool lock;
         bool recentre;  ///< Whether a lasting lag of the smoothed position is worked off.
+        double frameRate = 30;
     };
 
     /// `step` maps the new frame to the one before.
@@ -32,7 +33,7 @@ private:
     using Stages = std::array<Motion, 4>;
 
     const Motion& follow(Stages& stages, const Gains& gains) const;
-    void giveWay(const Motion& lag, const Settings& settings);
+    void giveWay(const Motion& lag, const Settings& settings, double restGain);
 
     Motion _path;
     Stages _smooth;

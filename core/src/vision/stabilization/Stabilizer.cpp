@@ -182,6 +182,10 @@ bool Stabilizer::setStabilizationStrength(double strength) {
     return setWithin(_strength, strength, 0, 1);
 }
 
+bool Stabilizer::setFrameRate(double framesPerSecond) {
+    return setWithin(_frameRate, framesPerSecond, 0, 1000);
+}
+
 bool Stabilizer::setSceneChangeThreshold(double threshold) {
     return setWithin(_sceneChangeThreshold, threshold, 0, 1);
 }
@@ -319,7 +323,8 @@ bool Stabilizer::track(const Image& working) {
                                .maximumCorrection = _maximumCorrection,
                                .width = kWorkingWidth,
                                .lock = _stabilizationMode == LOCK,
-                               .recentre = _stabilizationMode == SMOOTH});
+                               .recentre = _stabilizationMode == SMOOTH,
+                               .frameRate = _frameRate});
     state.viewMotion = motionToMatrix(state.path.correction()) * undo(*step) * undo(before);
     return true;
 }

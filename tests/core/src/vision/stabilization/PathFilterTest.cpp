@@ -26,6 +26,30 @@ TEST(PathFilter, LagsByFourStagesUnlessItRecentres) {
     EXPECT_NEAR(after(recentring, 1000, {1, 0, 0}, kSmooth).x, 0, 1e-4);
 }
 
+TEST(PathFilter, TakesOutTheSameShakeAtAnyFrameRate) {
+    for (const double frameRate : {30, 60, 120}) {
+        for (const double pan : {0, 80}) {  // Both are for a second; the camera sways once in it.
+            PathFilter::Settings settings = kSmooth;
+            settings.frameRate = frameRate;
+            PathFilter filter;
+            const auto swayAt = [&](double frame) {
+                return 5 * std::sin(2 * std::numbers::pi * frame / frameRate);
+            };
+            double least = 10;
+            double most = -10;
+            for (int i = 1; i <= 10 * frameRate; ++i) {
+                const double sway = swayAt(i);
+                const double step = pan / frameRate + sway - swayAt(i - 1);
+                const double left = sway - after(filter, 1, {step, 0, 0}, settings).x;
+                if (i <= 9 * frameRate) continue;
+                least = std::min(least, left);
+                most = std::max(most, left);
+            }
+            EXPECT_LT(most - least, 1) << frameRate << ' ' << pan;
+        }
+    }
+}
+
 TEST(PathFilter, GivesWayToAFastPanAndRecovers) {
     PathFilter filter;
     EXPECT_NEAR(after(filter, 300, {0, 4, 0}, kLock).y, 0.2 * 256, 1);  // Not 4 * 37.

@@ -484,6 +484,7 @@ TEST_F(StabilizerTest, RefusesWhatItCannotUse) {
     EXPECT_FALSE(stabilizer.setCropMargin(0.26));
     EXPECT_FALSE(stabilizer.setStabilizationStrength(NAN));
     EXPECT_FALSE(stabilizer.setSceneChangeThreshold(-1));
+    EXPECT_FALSE(stabilizer.setFrameRate(-1));
     EXPECT_EQ(stabilizer.getStabilizationStrength(), 0.9);
 }
 
