@@ -52,6 +52,7 @@ void stabilize(const std::string& input, const std::string& output) {
     writer.finish();
     require(file.flush().good(), output, "cannot be written");
     warn("stabilize", frames.describeRest());
+    if (frames.hasMoreThanVideo()) warn("stabilize", "sound and metadata were left out");
     if (writer.breaks() > 0) warn("stabilize", "breaks in the recording were closed");
     std::cout << count << " frames, " << unchanged << " of them left as they were\n";
 }

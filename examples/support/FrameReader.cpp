@@ -49,7 +49,11 @@ bool FrameReader::feed() {
     if (_drained) return false;
     while (const auto packet = _file.next()) {
         if (packet->pid != _program.videoPID) {
-            if (packet->pes->isVideo()) _otherVideos.try_emplace(packet->pid, packet->offset);
+            if (packet->pes->isVideo()) {
+                _otherVideos.try_emplace(packet->pid, packet->offset);
+            } else {
+                _hasMoreThanVideo = true;
+            }
             continue;
         }
         const auto codec = packet->pts() ? codecOfPayload(packet->payload()) : std::nullopt;

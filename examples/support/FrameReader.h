@@ -25,6 +25,8 @@ public:
     /// At the end, says if the file goes on with a video that was not read, as where recordings
     /// were joined that differ in codec or PID. Empty otherwise.
     std::string describeRest() const;
+    /// Whether sound, metadata or the like has gone by.
+    bool hasMoreThanVideo() const { return _hasMoreThanVideo; }
     /// Knows the frame period and the aspect ratio, once there is a frame.
     const quarnel::codecs::VideoDecoder& decoder() const { return *_decoder; }
 
@@ -41,6 +43,7 @@ private:
     bool _started = false;
     bool _drained = false;
     bool _goesOnElsewhere = false;
+    bool _hasMoreThanVideo = false;
     std::map<unsigned short, std::uint64_t> _otherVideos;  ///< Their first offsets, by PID.
 
     std::map<std::uint64_t, Place> _recentPackets;  ///< By offset.

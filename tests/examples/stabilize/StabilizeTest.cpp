@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -8,6 +9,9 @@
 
 namespace quarnel::test {
 namespace {
+
+using testing::HasSubstr;
+using testing::Not;
 
 ProcessResult stabilize(const std::string& input, const std::string& output) {
     return Process({buildPath("bin/stabilize"), input, output}).wait();
@@ -44,6 +48,17 @@ TEST(StabilizeExample, KeepsThePaceAndShapeOfJoinedRecordings) {
         EXPECT_TRUE(i == 12 ? step > 0 && step <= 9000 : step == 9000) << i << ": " << step;
         EXPECT_EQ(frames[i].at("width"), "176");
     }
+}
+
+TEST(StabilizeExample, SaysWhatItLeavesOut) {
+    const TemporaryDirectory folder;
+    const auto complaint = [&](const Clip& clip) {
+        const ProcessResult result = stabilize(clip.path(), folder / "out.ts");
+        EXPECT_EQ(result.status, 0);
+        return result.errors;
+    };
+    EXPECT_THAT(complaint(Clip({.audio = "mp2", .frames = 12})), HasSubstr("sound"));
+    EXPECT_THAT(complaint(Clip({.frames = 12})), Not(HasSubstr("sound")));
 }
 
 TEST(StabilizeExample, KeepsThePaceOfSlowVideo) {
