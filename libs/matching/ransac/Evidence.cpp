@@ -42,9 +42,18 @@ struct CommonMotion {
             weights = usual / lengths.array().max(usual);
         }
         strays *= std::sqrt(double(size) / (size - terms));  // As many fit by themselves.
+
+        // The errors of view A count there as much as it is enlarged. Where that seems more than a
+        // zoom, its points lie together.
+        constexpr double kMostEnlarged = 4;
+        const auto spread = [](const Eigen::MatrixX2d& points) {
+            return (points.rowwise() - points.colwise().mean()).squaredNorm();
+        };
+        noise = 1 + std::min(spread(places) / spread(a.middleCols<2>(1)), kMostEnlarged);
     }
 
     Eigen::MatrixX2d places, strays;
+    double noise;  ///< The variance of strays along an axis, where that of the positions is 1.
 };
 
 /// The share of `errors` below `squaredError`. Few lie near zero: there it falls with the area, or
@@ -73,7 +82,8 @@ Evidence::Evidence(Matches matches, const SquaredError& error, Bounds bounds) : 
         add(_errors, matches[i]);
         strays.push_back(matches[i].weight * motion.strays.row(i).squaredNorm());
     }
-    _moveAlike = tnl_median(strays) < 4 * bounds.sigma * bounds.sigma;
+    // Noise alone leaves three in four matches as near, and so most where a few are mismatches.
+    _moveAlike = tnl_median(strays) < 3 * motion.noise * bounds.sigma * bounds.sigma;
 
     constexpr std::size_t kEnough = 2000;
     const std::size_t count = std::min(20 * matches.size(), std::max(2 * matches.size(), kEnough));

@@ -2,6 +2,7 @@
 
 #include <cfloat>
 #include <numeric>
+#include <random>
 
 #include "libs/matching/ransac/RANSACModels.h"
 #include "libs/matching/ransac/RefineHomography.h"
@@ -222,6 +223,26 @@ TEST(RANSACHomography, PassesNearAllNoisyMatches) {
     const std::vector<int> inliers = inliersOf(ransac, scene);
     EXPECT_GT(std::ranges::count_if(inliers, [](int match) { return match < 100; }), 95);
     EXPECT_LT(worstCornerError(ransac.bestHomography()), 1.5);
+}
+
+TEST(RANSACHomography, BelievesPositionsThatErrAsMuchAsItIsTold) {
+    for (int seed = 0; seed < 20; ++seed) {
+        std::mt19937 random(seed);
+        std::normal_distribution<double> noise;
+        const auto erring = [&](const tnl_vector_2& point) {
+            return tnl_vector_2(point + tnl_vector_2(noise(random), noise(random)));
+        };
+        Scene scene;
+        for (int i = 0; i < 54; ++i) {
+            const tnl_vector_2 a = scene.anywhere();
+            scene.add(erring(a), erring(tmv_transfer(kTruth, a)));
+        }
+        for (int i = 0; i < 6; ++i) scene.add(scene.anywhere(), scene.anywhere());
+        RANSACHomography ransac;
+        ransac.setMatches(scene.matches);
+        EXPECT_TRUE(ransac.run()) << seed;
+        EXPECT_LT(worstCornerError(ransac.bestHomography()), 6) << seed;
+    }
 }
 
 TEST(RANSACHomography, GrowsFromAPartOfThePicture) {
