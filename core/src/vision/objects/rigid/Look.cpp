@@ -51,6 +51,14 @@ constexpr double kLeastMotion = 1.5;
 constexpr float kLeastStanding = 0.67;
 /// The share of an object that may look otherwise than at first while it stands where it was.
 constexpr float kMostChanged = 0.25;
+/// The share of an object that must look more like itself than like the ground: over the last few
+/// frames, and when it is found again.
+constexpr float kLeastDistinction = 0.25;
+constexpr float kSureDistinction = 0.7;
+/// An object that was less distinct may still be there when it is no longer found.
+constexpr float kFaint = 0.5;
+/// In squared grey levels: what differs by less from the object looks just like it.
+constexpr float kSameLook = 12;
 /// The share of the object that must have been seen on known ground to tell how much is there.
 constexpr float kLeastTold = 0.25;
 /// How far what has stayed where the object was at first is taken for the ground.
@@ -345,10 +353,15 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
         if (stands) match.likeness = std::max(match.likeness, standing());
         // What is found again ends where it used to, and is not a piece of something larger.
         if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
-        if (!standsOut(shown, there)) match = {};
+        const float distinction = _fit == Fit::Tight ? distinctionOf(shown, there) : 1;
+        const bool isDistinct =
+            _missed > 0 ? distinction >= kSureDistinction
+                        : std::lerp(_usualDistinction, distinction, kRenewal) >= kLeastDistinction;
+        if (!isDistinct || !standsOut(shown, there)) match = {};
         if (match.evidence > best.evidence && match.likeness >= leastLikeness) {
             pose = there;
             best = match;
+            _distinction = distinction;
             known = knownBelow(shown, there);
         }
     };
@@ -367,7 +380,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
     _evidence = best.evidence;
     _likeness = best.likeness;
     ++_missed;
-    if (_missed == kLongLost) _ground.uncover(*_frame);
+    if (_missed == kLongLost && _usualDistinction >= kFaint) _ground.uncover(*_frame);
     pose.centre = pose.centre * _shrinkage;
     const auto likenessBy = [&](double unseen) {
         return std::min(1.0, best.likeness / std::lerp<double>(unseen, kOrdinaryLikeness, known));
@@ -437,6 +450,7 @@ void Look::learn(const Pose& found) {
         });
         _usualChange += (change - _usualChange) * kRenewal;
     }
+    _usualDistinction += (_distinction - _usualDistinction) * kRenewal;
     _usualChangeAround += (rimOf(shown, pose)[3] - _usualChangeAround) / 3;
     _usualLasting = 0;
     float told = 0, all = 0;
@@ -787,6 +801,34 @@ bool Look::standsOut(const View& shown, const Pose& pose) const {
 float Look::contrastOf(const View& shown, const Pose& pose) const {
     const Colour rim = rimOf(shown, pose);
     return meanOf(shown, pose, [&](const Pixel&, const Colour& now) { return squared(now - rim); });
+}
+
+/// Where the ground below has not been seen, any colour right next to the object may be its own.
+float Look::distinctionOf(const View& shown, const Pose& pose) const {
+    std::vector<Colour> rim;
+    visitRim(shown, pose, [&](const Colour& colour) { rim.push_back(colour); });
+    const Similarity place = placementOf(pose);
+    const Light lightOn(*this, pose);
+    const float same = std::min(kSameLook, _ground.change() / 2);
+    float distinct = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        if (pixel.weight < kLeastWeight || !shown.contains(x, y)) continue;
+        const Colour now = shown(x, y);
+        if (showsOther(now)) continue;
+        const float light = lightOn(pixel.x, pixel.y);
+        const float change =
+            std::min(squared(now - pixel.colour * light), squared(now - pixel.latest * light));
+        const bool looksLikeGround = _ground.isKnownAt(x, y)
+                                         ? _ground.differenceAt(x, y, now) <= change
+                                         : std::ranges::any_of(rim, [&](const Colour& colour) {
+                                               return squared(now - colour) <= change;
+                                           });
+        if (change < same || !looksLikeGround) distinct += pixel.weight;
+        weights += pixel.weight;
+    }
+    return weights > 0 ? distinct / weights : 1;
 }
 
 Look::Pose Look::search(const View& shown, const Vector& start, double reach) const {

@@ -195,6 +195,8 @@ private:
     /// Whether what is there stands where the object was at first, but much of it has changed
     /// since: the ground in its first box, such as the edge of a shade, which it has left.
     bool isLeftBehind(const Pose& pose) const;
+    /// From 0 to 1: how much of the object looks more like itself there than like the ground.
+    float distinctionOf(const objects::View& shown, const Pose& pose) const;
     bool standsOut(const objects::View& shown, const Pose& pose) const;
     /// In squared grey levels: how much the object differs from that.
     float contrastOf(const objects::View& shown, const Pose& pose) const;
@@ -230,6 +232,8 @@ private:
     double _usualLikeness = 1;
     float _usualLasting = 0;  ///< The same, by the lasting weights.
     double _usualChangeAround = 0;
+    float _distinction = 1;  ///< In the last frame.
+    float _usualDistinction = 1;
 };
 
 }  // namespace quarnel::vision
