@@ -353,15 +353,11 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
         if (stands) match.likeness = std::max(match.likeness, standing());
         // What is found again ends where it used to, and is not a piece of something larger.
         if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
-        const float distinction = _fit == Fit::Tight ? distinctionOf(shown, there) : 1;
-        const bool isDistinct =
-            _missed > 0 ? distinction >= kSureDistinction
-                        : std::lerp(_usualDistinction, distinction, kRenewal) >= kLeastDistinction;
-        if (!isDistinct || !standsOut(shown, there)) match = {};
+        if (!standsOut(shown, there)) match = {};
         if (match.evidence > best.evidence && match.likeness >= leastLikeness) {
             pose = there;
             best = match;
-            _distinction = distinction;
+            if (_fit == Fit::Tight) _distinction = distinctionOf(shown, there);
             known = knownBelow(shown, there);
         }
     };
@@ -518,7 +514,10 @@ float Look::meanOf(const View& shown, const Pose& pose, const Measure& measure) 
 bool Look::isGround(const Pose& found) const {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
-    if (isLeftBehind(pose)) return true;
+    const bool isDistinct =
+        _missed > 1 ? _distinction >= kSureDistinction
+                    : std::lerp(_usualDistinction, _distinction, kRenewal) >= kLeastDistinction;
+    if (!isDistinct || isLeftBehind(pose)) return true;
     if ((pose.centre - _pose.centre).getLength() >= kStanding) return false;
     Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));

@@ -81,8 +81,9 @@ public:
     /// Searches that frame `reach` pixels around each of `starts`, and then as far as `farthest`
     /// if what is found there looks less like the object than usual.
     Found find(const std::vector<Point<double>>& starts, double reach, double farthest = 0);
-    /// Whether what is at `pose` in that frame stands on the ground and has the colours of what is
-    /// around it, rather than those that the object had at first.
+    /// Whether what was found at `pose` in that frame looks more like the ground than like the
+    /// object, or stands on the ground and has the colours of what is around it, rather than those
+    /// that the object had at first.
     bool isGround(const Pose& pose) const;
     /// From 0 to 1: how much of an object at `centre` in that frame may be there, or be hidden by
     /// something else, as the ground there is not seen.
@@ -232,7 +233,7 @@ private:
     double _usualLikeness = 1;
     float _usualLasting = 0;  ///< The same, by the lasting weights.
     double _usualChangeAround = 0;
-    float _distinction = 1;  ///< In the last frame.
+    float _distinction = 1;  ///< Of what was found in the last frame.
     float _usualDistinction = 1;
 };
 
