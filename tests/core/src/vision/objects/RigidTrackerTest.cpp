@@ -643,6 +643,35 @@ TEST_F(RigidTrackerTest, TellsACarThatStandsFromTheGroundItHasLeft) {
     EXPECT_FALSE(look.isGround({centre + Vector(5, 0)})) << "the ground does not move";
 }
 
+/// In a brighter light, the car would look just like the ground.
+TEST_F(RigidTrackerTest, DoesNotTakeBlackGroundForTheBlackCarThatHasLeftIt) {
+    const Vector centre(100, 75);
+    const auto drawn = [&](bool hasCar) {
+        std::mt19937 random;
+        std::uniform_int_distribution<int> leaf(60, 180);
+        return coloured(GreyFrame(Size(200, 150), [&](int x, int y) -> double {
+            const int ground = leaf(random);
+            const double along = std::abs(x + 0.5 - centre.getX());
+            const double across = std::abs(y + 0.5 - centre.getY());
+            if (hasCar && along < 13 && across < 6) return 12;
+            if (along >= 40 || across >= 8) return ground;
+            return (x / 4 + y / 4) % 2 == 0 ? 14 : 25;
+        }));
+    };
+    Look look(drawn(true), Rectangle(87, 69, Size(26, 12)), centre);
+    const auto isSeen = [&](bool hasCar) {
+        look.follow(drawn(hasCar), {});
+        const Look::Found found = look.find({centre}, 3);
+        if (found.presence < 0.5 || look.isGround(found.pose)) return false;
+        look.learn(found.pose);
+        return true;
+    };
+    for (int i = 0; i < 5; ++i) EXPECT_TRUE(isSeen(true)) << i;
+    int seen = 0;
+    while (seen < 20 && isSeen(false)) ++seen;
+    EXPECT_LT(seen, 10);
+}
+
 TEST_F(RigidTrackerTest, ForgetsAGrowthThatAPlainVehicleDoesNotShow) {
     const Rectangle region(100, 100, Size(60, 30));
     const Image& ground = scene.ground();
