@@ -88,9 +88,8 @@ void ForwardPlayer::complete(CodedPicture coded) {
     constexpr std::size_t kZeroByte = 1;  // which may come before the next start code
     const std::size_t length = coded.bytes.size();
     if (length <= std::exchange(_latestLength, length) + kZeroByte) return;
-    if (!_history.replace(std::move(coded)) || !_decoder) return;
-    avcodec_flush_buffers(_decoder.get());
-    _firstOffset.reset();
+    _history.replace(std::move(coded));
+    _decoder.reset();  // it has met the cut one
 }
 
 /// libavcodec keeps coefficients of a damaged slice, and adds them to the next picture that the
@@ -99,10 +98,8 @@ void ForwardPlayer::replaceSpoiltDecoder(const CodedPicture& coded) {
     const bool leansOnNone = coded.dependence.earliestForLater == coded.offset;
     if (leansOnNone && _isSpoilt) {
         drain();
-        _decoder.reset();
-        _isSpoilt = false;
+        _firstOffset.reset();
     }
-    _isSpoilt |= coded.dependence.lacksReferences;
 }
 
 /// The MPEG-4 decoder forgets the picture that it holds back when the next has another size.
@@ -121,8 +118,10 @@ void ForwardPlayer::noticeReordering(const CodedPicture& coded) {
 }
 
 bool ForwardPlayer::prepareDecoder() {
+    if (!_firstOffset && _isSpoilt) _decoder.reset();
     if (!_decoder) {
         _firstOffset.reset();
+        _isSpoilt = false;
         if (!openDecoder()) return false;
     }
     if (_firstOffset) return true;
@@ -152,6 +151,7 @@ std::optional<std::uint64_t> ForwardPlayer::takeTimestamp(std::uint64_t offset) 
 }
 
 void ForwardPlayer::send(const CodedPicture& coded, std::int64_t number) {
+    _isSpoilt |= coded.dependence.lacksReferences;
     const bool isFirst = !_firstOffset;
     if (isFirst) _firstOffset = coded.offset;
     if (!isFirst) return sendPacket(coded.bytes, number);

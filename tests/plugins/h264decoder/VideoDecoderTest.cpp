@@ -241,7 +241,8 @@ TEST(H264Decoder, GoesOnAfterAFlushAtAnyPicture) {
 }
 
 TEST(H264Decoder, LosesOnlyThePictureInWhichItIsFlushed) {
-    for (const char* options : {"-bf 0", "-bf 0 -x264-params slices=3:aud=1"}) {
+    for (const char* options :
+         {"-bf 0", "-bf 0 -x264-params slices=3:aud=1", "-bf 0 -profile:v baseline -qp 20"}) {
         const Stream stream(options, 100);
         for (std::size_t tenth = 1; tenth < 10; ++tenth) {
             VideoDecoder decoder;
