@@ -3,12 +3,12 @@
 
 #include <quarnel/thirdparty/mainconcept/mpeg2/VideoEncoder.h>
 
-#include <fstream>
 #include <iostream>
 #include <stdexcept>
 #include <string>
 
 #include "Multiplexer.h"
+#include "OutputFile.h"
 #include "Scene.h"
 
 using namespace quarnel;
@@ -32,8 +32,7 @@ void require(bool condition, const std::string& complaint) {
 }
 
 void makeFlight(const std::string& path) {
-    std::ofstream file(path, std::ios::binary);
-    require(file.is_open(), path + ": cannot be created");
+    OutputFile file(path);
     Multiplexer multiplexer(file, Multiplexer::Contents::VideoAndMetadata);
 
     VideoEncoder encoder;
@@ -73,7 +72,7 @@ void makeFlight(const std::string& path) {
     }
     require(encoder.finish(), "the last frames cannot be encoded");
     writeCodedPictures();
-    require(file.flush().good(), path + ": cannot be written");
+    file.finish();
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <iomanip>
 #include <iostream>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -11,6 +12,7 @@
 #include "Footprint.h"
 #include "FrameReader.h"
 #include "MetadataTrack.h"
+#include "OutputFile.h"
 #include "Pace.h"
 #include "Require.h"
 #include "Screen.h"
@@ -97,12 +99,14 @@ int main(int argc, char** argv) {
     }
     try {
         checkInput(file);
-        if (!picture.empty()) createOutput(picture, file);
+        std::optional<OutputFile> output;
+        if (!picture.empty()) output.emplace(picture, file);
         Player player(file, metadataPID);
         if (picture.empty()) {
             play(player, file);
         } else {
-            saveLastFrame(player, picture);
+            saveLastFrame(player, output->unfinishedPath());
+            output->finish();
         }
         warn("play_stream", player.metadata().describeOthers());
         warn("play_stream", player.frames().describeRest());

@@ -5,7 +5,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <optional>
 #include <stdexcept>
@@ -16,6 +15,7 @@
 #include "FrameReader.h"
 #include "MetadataTrack.h"
 #include "Output.h"
+#include "OutputFile.h"
 #include "PictureFolder.h"
 #include "Program.h"
 #include "Require.h"
@@ -41,8 +41,8 @@ void readStream(const Options& options) {
     FrameReader frames(options.input, program);
     MetadataTrack metadata(options.input, program);
 
-    std::ofstream raw =
-        options.rawFile.empty() ? std::ofstream() : createOutput(options.rawFile, options.input);
+    std::optional<OutputFile> raw;
+    if (!options.rawFile.empty()) raw.emplace(options.rawFile, options.input);
     std::optional<PictureFolder> pictures;
     if (!options.pictureDirectory.empty()) pictures.emplace(options.pictureDirectory);
 
@@ -55,7 +55,7 @@ void readStream(const Options& options) {
         std::cout << '{' << describeFrame(number, place.pts, image.getSize(), metadata.find(place))
                   << "}\n";
 
-        if (raw.is_open()) require(writeRaw(raw, image), options.rawFile, "cannot be written");
+        if (raw) require(writeRaw(*raw, image), options.rawFile, "cannot be written");
         if (pictures) pictures->add(image, number);
         if (number % kFramesBetweenReports == 0) {
             status.show("frame " + std::to_string(number) + ", " +
@@ -64,6 +64,7 @@ void readStream(const Options& options) {
     }
     if (pictures) pictures->finish();
     require(number > 0, options.input, "no frame could be decoded");
+    if (raw) raw->finish();
     warn("read_stream", metadata.describeOthers());
     warn("read_stream", frames.describeRest());
     require(std::cout.flush().good(), "standard output", "cannot be written");

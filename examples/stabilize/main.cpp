@@ -8,6 +8,7 @@
 #include <string>
 
 #include "FrameReader.h"
+#include "OutputFile.h"
 #include "Require.h"
 #include "StatusLine.h"
 #include "VideoWriter.h"
@@ -22,7 +23,7 @@ void stabilize(const std::string& input, const std::string& output) {
     checkInput(input);
     FrameReader frames(input, findProgram(input));
     require(frames.next(), input, "no frame could be decoded");
-    std::ofstream file = createOutput(output, input);
+    OutputFile file(output, input);
     VideoWriter writer(file, frames.image().getSize(), frames.decoder());
 
     Stabilizer stabilizer;
@@ -50,7 +51,7 @@ void stabilize(const std::string& input, const std::string& output) {
         } while (frames.next());
     }
     writer.finish();
-    require(file.flush().good(), output, "cannot be written");
+    file.finish();
     warn("stabilize", frames.describeRest());
     if (frames.hasMoreThanVideo()) warn("stabilize", "sound and metadata were left out");
     if (writer.breaks() > 0) warn("stabilize", "breaks in the recording were closed");

@@ -19,12 +19,3 @@ void checkInput(const std::string& path) {
     require(fs::is_regular_file(path), path, "not a regular file");
     require(fs::file_size(path) > 0, path, "the file is empty");
 }
-
-std::ofstream createOutput(const std::string& path, const std::string& input) {
-    std::error_code doesNotExist;
-    require(!std::filesystem::equivalent(path, input, doesNotExist), path,
-            "would overwrite the input");
-    std::ofstream file(path, std::ios::binary);
-    require(file.is_open(), path, "cannot be created");
-    return file;
-}

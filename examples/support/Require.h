@@ -1,6 +1,5 @@
 #pragma once
 
-#include <fstream>
 #include <string>
 
 /// Throws "subject: complaint" unless the condition holds.
@@ -11,6 +10,3 @@ void warn(const std::string& program, const std::string& warning);
 
 /// Throws unless the path names a regular file that is not empty.
 void checkInput(const std::string& path);
-
-/// Throws if the file cannot be created, or is the input.
-std::ofstream createOutput(const std::string& path, const std::string& input);

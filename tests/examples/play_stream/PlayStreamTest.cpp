@@ -55,6 +55,11 @@ TEST(PlayStream, SavesTheLastFrameWithItsPosition) {
     ASSERT_TRUE(last.readPNG(picture));
     EXPECT_GT(rows.size(), last.getHeight() / 40);
     EXPECT_GE(rows.front(), last.getHeight() - last.getHeight() / 20);
+
+    const Bytes before = readFile(picture);
+    const Clip silent({.format = "mpegts", .video = "", .audio = "mp2"});
+    EXPECT_EQ(Process({kProgram, silent.path(), "--png", picture}).wait().status, 1);
+    EXPECT_EQ(readFile(picture), before);
 }
 
 TEST(PlayStream, PlaysInAWindow) {

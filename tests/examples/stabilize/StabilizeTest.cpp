@@ -103,6 +103,19 @@ TEST(StabilizeExample, FailsWithoutLosingAnything) {
     const TemporaryDirectory folder;
     EXPECT_EQ(stabilize(Clip(randomBytes(5000, 1)).path(), folder / "out.ts").status, 1);
     EXPECT_FALSE(std::filesystem::exists(folder / "out.ts"));
+
+    // A disk that fills up on the way.
+    const Clip longer({.frames = 60});
+    const std::string fill = "trap '' XFSZ; ulimit -f 20; exec \"$0\" \"$@\"";
+    std::filesystem::copy(clip.path(), folder / "out.ts");
+    EXPECT_EQ(Process({"/bin/bash", "-c", fill, buildPath("bin/stabilize"), longer.path(),
+                       folder / "out.ts"})
+                  .wait()
+                  .status,
+              1);
+    EXPECT_EQ(readFile(folder / "out.ts"), before);
+    const std::filesystem::directory_iterator files(folder.path());
+    EXPECT_EQ(std::distance(begin(files), end(files)), 1);
 }
 
 }  // namespace
