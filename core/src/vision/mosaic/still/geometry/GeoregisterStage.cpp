@@ -228,6 +228,7 @@ std::optional<FieldsOfView> compareFieldOfView(const ClusterGeometry& geometry,
                                                const Placement& placement) {
     constexpr double kClear = 5;  // standard errors
     constexpr double kTolerance = 0.05;
+    constexpr double kLeastTilt = 0.01;  // five times the errors in pictures 360 pixels wide
     constexpr Eigen::Index kCauses = 7;
     const auto rows = 2 * static_cast<Eigen::Index>(placement.inliers.size());
     if (rows < 2 * kCauses) return std::nullopt;
@@ -258,7 +259,11 @@ std::optional<FieldsOfView> compareFieldOfView(const ClusterGeometry& geometry,
         (errors - causes * shares).squaredNorm() / static_cast<double>(rows - kCauses);
     const double inverse = squares.solve(Eigen::VectorXd::Unit(kCauses, 0))[0];
     const double ratio = std::sqrt(1 - shares[0]);
-    if (!(std::abs(shares[0]) > kClear * std::sqrt(variance * inverse)) ||
+    // Where all look straight down, what remains of the tilts is error, and the cameras are off by
+    // just as much the other way.
+    const double tilt =
+        1 / std::sqrt(inverse * static_cast<double>(rows)) / measureHeight(geometry, placement);
+    if (!(tilt > kLeastTilt) || !(std::abs(shares[0]) > kClear * std::sqrt(variance * inverse)) ||
         !(std::abs(ratio - 1) > kTolerance)) {
         return std::nullopt;
     }

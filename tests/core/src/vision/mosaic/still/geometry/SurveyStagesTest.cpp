@@ -272,6 +272,14 @@ TEST_F(SurveyStages, AWrongFocalLengthCanBeFixedOrOptimised) {
     }
 }
 
+TEST_F(SurveyStages, ViewsStraightDownTellNoFieldOfView) {
+    const test::Survey level =
+        test::renderSurvey(sharedFolder() / "level", {.columns = 8, .tilt = 0, .gpsError = 0.015});
+    ASSERT_EQ(readImages(results.images, level.paths(), cache, nullptr, context), 0);
+    georegister();
+    EXPECT_THAT(context.problems, Not(HasSubstr("field of view")));
+}
+
 TEST_F(SurveyStages, ClustersMayDifferInFocalLength) {
     match();
     std::erase_if(results.acceptedPairs,
