@@ -261,9 +261,8 @@ tnl_vector_3 fitLocation(const std::vector<Sample<tnl_vector_3>>& window, std::u
     return movedBy(reference, fitAt(kept, kLocationWindow) + gainBeyond(kept, beyond));
 }
 
-tnl_matrix_3x3 fitAttitude(const Series<tnl_matrix_3x3>& series, std::uint64_t time,
+tnl_matrix_3x3 fitAttitude(const std::vector<Sample<tnl_matrix_3x3>>& window, std::uint64_t time,
                            double beyond) {
-    const auto window = findWindow(series, time, kAttitudeWindow);
     const tnl_matrix_3x3& reference = nearestValue(window, time);
 
     std::vector<Offset> turns;
@@ -285,7 +284,8 @@ bool hasStopped(const Series<Value>& news, std::uint64_t recorded) {
 
 /// Whether the last attitudes are near enough to tell how fast the camera turns. A gimbal that pans
 /// turns back within seconds.
-bool tellsRate(const Series<tnl_matrix_3x3>& news) {
+template <class Value>
+bool tellsRate(const Series<Value>& news) {
     return news.size() >= 2 &&
            secondsBetween(news[news.size() - 2].time, news.back().time) <= kLongestBetween;
 }
@@ -307,7 +307,6 @@ void MetadataPrefilter::clear() {
     _everyLoc.clear();
     for (SteppedValue& axis : _steps) axis.clear();
     _rot.clear();
-    _lastAttitude.reset();
     _jump.reset();
 }
 
@@ -333,13 +332,12 @@ void MetadataPrefilter::push(const gis::CameraMetadata& md) {
 
     const tnl_vector_3 location = locationOf(md);
     const tnl_matrix_3x3 attitude = attitudeOf(md);
-    const bool isAttitudeRepeated = attitude == _lastAttitude;
+    const bool isAttitudeRepeated = repeatsAttitude(attitude);
     const bool isWholeRepeated = isAttitudeRepeated && repeats(_everyLoc, location);
     if (!isAttitudeRepeated) _turned = time;
     pushLocation({time, location}, isWholeRepeated);
     if (isNews(_rot, time, isAttitudeRepeated, isWholeRepeated)) {
-        _rot.push_back({time, axesAt(location) * attitude});
-        _lastAttitude = attitude;
+        _rot.push_back({time, {attitude, axesAt(location)}});
     }
 }
 
@@ -419,9 +417,29 @@ tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
     return valueAt(isRounded ? _everyLoc : _loc, time, hasStopped(_loc, _fov.back().time), fit);
 }
 
-tnl_matrix_3x3 MetadataPrefilter::attitudeAt(std::uint64_t time) const {
+bool MetadataPrefilter::repeatsAttitude(const tnl_matrix_3x3& attitude) const {
+    return !_rot.empty() && attitude == _rot.back().value.toNorthEastDown;
+}
+
+// A camera keeps its attitude to the ground where its location leaps, or is damaged for a while.
+tnl_matrix_3x3 MetadataPrefilter::attitudeAt(std::uint64_t time,
+                                             const tnl_vector_3& location) const {
+    constexpr double kEarthRadius = 6.4e6;  // metres
+    const tnl_matrix_3x3 axes = axesAt(location);
+    const auto toEarth = [&](const Attitude& attitude) -> tnl_matrix_3x3 {
+        const double way = kEarthRadius * (attitude.axes.col(2) - axes.col(2)).norm();
+        return (way < kJump ? attitude.axes : axes) * attitude.toNorthEastDown;
+    };
+    const auto fit = [&](const Series<Attitude>& series, std::uint64_t within,
+                         double beyond) -> Attitude {
+        std::vector<Sample<tnl_matrix_3x3>> window;
+        for (const auto& sample : findWindow(series, within, kAttitudeWindow)) {
+            window.push_back({sample.time, toEarth(sample.value)});
+        }
+        return {axes.transpose() * fitAttitude(window, within, beyond), axes};
+    };
     const bool stays = hasStopped(_rot, _fov.back().time) || !tellsRate(_rot);
-    return valueAt(_rot, time, stays, fitAttitude);
+    return toEarth(valueAt(_rot, time, stays, fit));
 }
 
 void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) const {
@@ -432,15 +450,16 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
     const tnl_matrix_3x3 attitude = attitudeOf(record);
     // An old record that is held may have been stamped anew, and so may an old location.
     const bool isLocationRepeated = repeats(_everyLoc, location);
-    if (isLocationRepeated && attitude == _lastAttitude) {
+    if (isLocationRepeated && repeatsAttitude(attitude)) {
         recorded = std::max(_loc.back().time, _rot.back().time);
     }
     const std::uint64_t located =
         isLocationRepeated && holdsLocations() ? _loc.back().time : recorded;
     if (isEmpty() || std::min(located, recorded) == time) return;
-    const tnl_vector_3 way = toEarthCentred(locationAt(time)) - toEarthCentred(locationAt(located));
-    setPose(record, movedBy(location, way),
-            axesAt(location) * attitude * attitudeAt(recorded).transpose() * attitudeAt(time));
+    const tnl_vector_3 before = locationAt(located), now = locationAt(time);
+    setPose(record, movedBy(location, toEarthCentred(now) - toEarthCentred(before)),
+            axesAt(location) * attitude * attitudeAt(recorded, before).transpose() *
+                attitudeAt(time, now));
 }
 
 bool MetadataPrefilter::knowsLocation(std::uint64_t time) const {
@@ -461,7 +480,8 @@ bool MetadataPrefilter::getSample(std::uint64_t time, gis::CameraMetadata& out) 
     out.setFOVHorizontal(fov[0]);
     out.setFOVVertical(fov[1]);
     out.setSensorVerticalDatum(_heightDatum);
-    return setPose(out, locationAt(time), attitudeAt(time));
+    const tnl_vector_3 location = locationAt(time);
+    return setPose(out, location, attitudeAt(time, location));
 }
 
 void MetadataPrefilter::discardBefore(std::uint64_t time) {

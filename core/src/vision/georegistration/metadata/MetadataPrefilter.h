@@ -49,13 +49,20 @@ public:
     using Series = std::deque<Sample<Value>>;
 
 private:
+    struct Attitude {
+        tnl_matrix_3x3 toNorthEastDown;  ///< From the camera.
+        tnl_matrix_3x3 axes;             ///< From there to Earth-centred axes.
+    };
+
     void pushLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     void keepLocation(const Sample<tnl_vector_3>& sample, bool isWholeRepeated);
     bool canAnswer(std::uint64_t time) const;
     /// Whether a location that repeats is an old one, rather than a rounded one.
     bool holdsLocations() const;
     tnl_vector_3 locationAt(std::uint64_t time) const;
-    tnl_matrix_3x3 attitudeAt(std::uint64_t time) const;
+    bool repeatsAttitude(const tnl_matrix_3x3& attitude) const;
+    /// From the camera to Earth-centred axes. `location` is the camera's at about that time.
+    tnl_matrix_3x3 attitudeAt(std::uint64_t time, const tnl_vector_3& location) const;
 
     bool _clampRequests = false;
     Series<tnl_vector_2> _fov;  ///< Horizontal and vertical.
@@ -63,10 +70,9 @@ private:
     Series<tnl_vector_3> _loc;
     /// All locations but those of records that are held.
     Series<tnl_vector_3> _everyLoc;
-    std::array<SteppedValue, 3> _steps;           ///< Its axes, in metres or nearly so.
-    std::uint64_t _moved = 0, _turned = 0;        ///< When location and attitude changed last.
-    Series<tnl_matrix_3x3> _rot;                  ///< From the camera to Earth-centred axes.
-    std::optional<tnl_matrix_3x3> _lastAttitude;  ///< Its latest one, to north-east-down.
+    std::array<SteppedValue, 3> _steps;     ///< Its axes, in metres or nearly so.
+    std::uint64_t _moved = 0, _turned = 0;  ///< When location and attitude changed last.
+    Series<Attitude> _rot;
     std::optional<Sample<tnl_vector_3>> _jump;
     gis::Geodesy::VerticalDatumEnum _heightDatum = gis::Geodesy::GEOID;
 };

@@ -254,6 +254,10 @@ TEST_F(PrefilterTest, DropsAHeldOutlierButFollowsARealJump) {
     for (const double t : {5.2, 9.9}) EXPECT_NEAR(at(t).latitude, 46 + 1e-4 * t, 1e-9);
     for (const double t : {10.0, 15.0}) EXPECT_NEAR(at(t).latitude, 47 + 1e-4 * t, 1e-9);
     EXPECT_EQ(at(21).latitude, 48);
+    for (double t = 0; t < 25; t += 0.1) {
+        EXPECT_NEAR(at(t).elevation, -50, 1e-3) << t;
+        EXPECT_NEAR(at(t).azimuth, 90, 1e-3) << t;
+    }
 }
 
 TEST_F(PrefilterTest, StaysOnOneSideOfALeapBetweenRareRecords) {
