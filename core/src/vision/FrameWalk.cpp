@@ -109,10 +109,13 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     if (!slice || slice->getRedundantPicCnt() > 0) return;
     const std::uint64_t offset = std::exchange(_beginning, std::nullopt).value_or(unit.offset);
     const int fields = readFields(std::exchange(_timing, std::nullopt));
-    if (slice->getFirstMBInSlice() != 0) return;
 
     const bool isIDR = nalu.getType() == NALU::IDR_SLICE;
     const codecs::h264::SlicedPicture picture(*slice, nalu.getReferenceIDC() != 0, isIDR);
+    // The first slice may be lost. Some encoders give all their pictures the same numbers.
+    const bool goesOn = std::exchange(_lastPicture, picture) == picture;
+    if (goesOn && slice->getFirstMBInSlice() != 0) return;
+
     const std::int32_t order = _order.next(picture, _slices.sequence());
     if (!slice->getFieldPicFlag()) _firstField.reset();
     if (slice->getFieldPicFlag() && isSecondField(static_cast<int>(slice->getFrameNum()))) return;

@@ -46,6 +46,7 @@ private:
     codecs::h264::SliceReader _slices;
     codecs::h264::PictureOrder _order;
     std::deque<Decoded> _waiting;  ///< In the order in which they are shown.
+    std::optional<codecs::h264::SlicedPicture> _lastPicture;
     std::int64_t _references = 0;  ///< In MPEG-2; in H.264, the pictures that begin anew.
     std::int64_t _lastPlace = 0;   ///< Of the last MPEG-2 picture.
     bool _hasBegun = false;

@@ -462,6 +462,24 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
     }
 }
 
+TEST(VideoSource, KnowsTheTimesOfPicturesWhoseFirstSliceIsLost) {
+    const Clip clip({.keyInterval = 30, .options = "-x264-params slices=4:qp=12"});
+    test::Bytes stream = clip.bytes();
+    for (const int picture : {20, 11, 10}) {
+        const auto packet = stream.begin() + *test::probePackets(clip.path()).at(picture).position;
+        stream.erase(packet, packet + 188);
+    }
+    const Clip cut(stream);
+    Player whole(clip.path());
+    Player player(cut.path());
+    ASSERT_EQ(whole.source.initialize(), SUCCESS);
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    for (const Frame& frame : whole.readToEnd()) {
+        ASSERT_EQ(player.source.getNextImage(player.image, player.timestamp, 0), SUCCESS);
+        EXPECT_EQ(player.timestamp, frame.timestamp);
+    }
+}
+
 TEST(VideoSource, KnowsTheTimesOfFilmWithRepeatedFields) {
     const Clip interlaced({.video = "mpeg2video",
                            .width = 64,
