@@ -10,6 +10,12 @@ namespace {
 constexpr int kMostAttempts = 256;
 constexpr std::size_t kMostTimestamps = 1 << 16;
 
+bool openWithinLimits(AVCodecContext& decoder) {
+    decoder.flags |= AV_CODEC_FLAG_UNALIGNED;  // or cropping on the left would be rounded
+    decoder.max_pixels = 2 * kLargestPictureSide * kLargestPictureSide;  // with room for padding
+    return open(decoder);
+}
+
 }  // namespace
 
 ForwardPlayer::ForwardPlayer(std::unique_ptr<StreamSyntax> syntax, const DecoderOptions& options)
@@ -93,13 +99,28 @@ void ForwardPlayer::complete(CodedPicture coded) {
 }
 
 /// libavcodec keeps coefficients of a damaged slice, and adds them to the next picture that the
-/// same thread decodes, even to one that leans on no other.
+/// same thread decodes, even to one that leans on no other. Where that is damaged as well, the
+/// pictures before it conceal what it lacks.
 void ForwardPlayer::replaceSpoiltDecoder(const CodedPicture& coded) {
     const bool leansOnNone = coded.dependence.earliestForLater == coded.offset;
-    if (leansOnNone && _isSpoilt) {
+    if (leansOnNone && _isSpoilt && isWhole(coded)) {
         drain();
         _firstOffset.reset();
     }
+}
+
+bool ForwardPlayer::isWhole(const CodedPicture& coded) const {
+    const CodecContext decoder = _syntax->makeDecoder(false);
+    if (!decoder) return false;
+    decoder->thread_count = 1;
+    if (!openWithinLimits(*decoder)) return false;
+    Bytes bytes = *coded.dependence.parameterSets;
+    plugins::append(bytes, coded.bytes);
+    const Packet packet = makePacket(bytes);
+    avcodec_send_packet(decoder.get(), packet.get());
+    avcodec_send_packet(decoder.get(), nullptr);
+    const Frame frame = makeFrame();
+    return avcodec_receive_frame(decoder.get(), frame.get()) == 0 && frame->decode_error_flags == 0;
 }
 
 /// The MPEG-4 decoder forgets the picture that it holds back when the next has another size.
@@ -136,9 +157,7 @@ bool ForwardPlayer::openDecoder() {
     _decoder->thread_type = _usesFrameThreads ? FF_THREAD_FRAME | FF_THREAD_SLICE : FF_THREAD_SLICE;
     _decoder->skip_frame = _options.skipPictures;
     _decoder->skip_loop_filter = _options.skipLoopFilter;
-    _decoder->flags |= AV_CODEC_FLAG_UNALIGNED;  // or cropping on the left would be rounded
-    _decoder->max_pixels = 2 * kLargestPictureSide * kLargestPictureSide;  // with room for padding
-    if (!open(*_decoder)) _decoder.reset();
+    if (!openWithinLimits(*_decoder)) _decoder.reset();
     return _decoder != nullptr;
 }
 

@@ -42,6 +42,7 @@ private:
     void decode(CodedPicture coded);
     void complete(CodedPicture coded);
     void replaceSpoiltDecoder(const CodedPicture& coded);
+    bool isWhole(const CodedPicture& coded) const;
     void noticeNewSize(const CodedPicture& coded);
     void noticeReordering(const CodedPicture& coded);
     bool openDecoder();

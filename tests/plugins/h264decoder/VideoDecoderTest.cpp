@@ -181,6 +181,21 @@ TEST(H264Decoder, DamageEndsAtTheNextKeyPicture) {
     }
 }
 
+TEST(H264Decoder, ConcealsDamagedKeyPicturesByThoseBefore) {
+    const Stream stream("-bf 0 -x264-params slices=4", 5, 6);
+    const auto units = probePackets(stream.clip.path());
+    Bytes damaged = stream.bytes;
+    for (const int picture : {5, 4}) {
+        const auto begin = damaged.begin() + *units[picture].position;
+        damaged.erase(begin + units[picture].size / 4, begin + units[picture].size * 3 / 4);
+    }
+    VideoDecoder decoder;
+    decoder.setMultipleThreadsEnabled(false);
+    const Pictures pictures = play(decoder, damaged);
+    ASSERT_EQ(pictures.size(), 6u);
+    EXPECT_GT(worstPSNR({pictures[5]}, {stream.pictures[5]}), 18);
+}
+
 TEST(H264Decoder, APictureKeepsItsTimestampWhereItsChunkEndsInItsHeaders) {
     const Stream stream("-x264-params aud=1");
     VideoDecoder decoder;
