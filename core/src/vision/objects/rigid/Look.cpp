@@ -54,7 +54,7 @@ constexpr float kMostChanged = 0.25;
 /// The share of an object that must look more like itself than like the ground: over the last few
 /// frames, and when it is found again.
 constexpr float kLeastDistinction = 0.25;
-constexpr float kSureDistinction = 0.7;
+constexpr float kSureDistinction = 0.5;
 /// An object that was less distinct may still be there when it is no longer found.
 constexpr float kFaint = 0.5;
 /// In squared grey levels: what differs by less from the object looks just like it.
