@@ -226,6 +226,7 @@ Slant fitSlant(const std::vector<Flow>& flows, const Eigen::Vector4d& motion, do
     constexpr double kSlantReach = 6;  // pixels
     constexpr double kUsualSlant = 5;  // pixels
     constexpr std::size_t kFewest = 30;
+    constexpr double kClearlyMore = 1.2;
     Slant slant = Slant::Zero();
     slant.head<4>() << motion[0], motion[1], motion[2] * side, motion[3] * side;
     if (flows.size() < kFewest) return slant;
@@ -246,7 +247,13 @@ Slant fitSlant(const std::vector<Flow>& flows, const Eigen::Vector4d& motion, do
         if (agreeing < std::max<double>(kFewest, flows.size() / 2.0)) return similar;
         slant += hessian.ldlt().solve(gradient);
     }
-    return slant;
+    const auto countAgreeing = [&](const Slant& motion) {
+        return std::ranges::count_if(flows, [&](const Flow& flow) {
+            return (flow.motion - slantJacobianAt(flow.place, side) * motion).norm() <= kAgreement;
+        });
+    };
+    // People who walk there bend it, too, where the ground needs none.
+    return countAgreeing(slant) > kClearlyMore * countAgreeing(similar) ? slant : similar;
 }
 
 }  // namespace
