@@ -3,6 +3,7 @@
 #include <numbers>
 #include <random>
 
+#include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "quarnel/vision/MotionSegmenter.h"
 #include "quarnel/vision/OverlayDetector.h"
 #include "tests/core/src/vision/objects/SpriteScene.h"
@@ -230,6 +231,22 @@ TEST(MotionSegmenter, ShowsTrafficThatDrivesOneWayOverDullGround) {
         }
         EXPECT_GT(shown, 0.02 * covered) << speed;
     }
+}
+
+// Where the ground itself shows nothing, people would bend the plane that it is taken for.
+TEST(GroundMotion, KeepsToThePanWherePeopleWalk) {
+    const GreyFrame ground("aero1.jpg"), people("astronaut.png");
+    const auto view = [&](int step) {
+        return GreyFrame(Size(500, 360), [&](int x, int y) {
+            const int column = x - 330 - 2 * step, row = y - 10;
+            const bool isPerson = column >= 0 && row >= 0 && column % 30 < 12 && row % 110 < 24;
+            if (isPerson) return int{*planes::at(people, 60 + column, 100 + row / 3)};
+            return x < 320 ? int{*planes::at(ground, 50 + x + 2 * step, 50 + y)} : 100;
+        });
+    };
+    const cv::Vec3d corner = toPictureBefore(view(0), view(1)) * cv::Vec3d(499, 359, 1);
+    EXPECT_NEAR(corner[0] / corner[2], 501, 0.5);
+    EXPECT_NEAR(corner[1] / corner[2], 359, 0.5);
 }
 
 TEST(MotionSegmenter, CountsEachFrameOnceAndSharesNothing) {
