@@ -216,6 +216,14 @@ TEST_P(Playing, KeepsTheDecodersSkippingExceptForSeeks) {
     EXPECT_NEAR(skipper.readToEnd().size(), 39, 1);
 }
 
+void expectToGiveSound(const Frames& frames, Player& player) {
+    for (const Frame& frame : frames) {
+        ASSERT_EQ(player.source.getNextImage(player.image, player.timestamp, 0), SUCCESS);
+        EXPECT_EQ(player.frame(), frame);
+        EXPECT_FALSE(player.source.frameHasErrors()) << frame.timestamp;
+    }
+}
+
 void expectSeeksToGive(const Frames& frames, Player& player) {
     test::Mutator random(5);
     for (int round = 0; round < 60; ++round) {
@@ -444,11 +452,7 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
             Player player(clip.path());
             ASSERT_EQ(player.source.initialize(), SUCCESS);
             EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 199 / 25.0);
-            for (const Frame& frame : all) {
-                ASSERT_EQ(player.source.getNextImage(player.image, player.timestamp, 0), SUCCESS);
-                EXPECT_EQ(player.frame(), frame);
-                EXPECT_FALSE(player.source.frameHasErrors()) << frame.timestamp;
-            }
+            expectToGiveSound(all, player);
             ASSERT_EQ(player.source.setBounds(2.0, 5.0), SUCCESS);
             EXPECT_EQ(player.readToEnd(), Frames(all.begin() + 50, all.begin() + 126));
             ASSERT_EQ(player.source.setBounds(0.0, 0.0), SUCCESS);
@@ -583,11 +587,7 @@ TEST(VideoSource, ReadsPacketsThatAreNotCutAtPictures) {
             Player cut(clip.path());
             ASSERT_EQ(cut.source.initialize(), SUCCESS);
             EXPECT_DOUBLE_EQ(cut.source.getDurationSeconds(), 199 / 25.0);
-            for (const Frame& frame : all) {
-                ASSERT_EQ(cut.source.getNextImage(cut.image, cut.timestamp, 0), SUCCESS);
-                EXPECT_EQ(cut.frame(), frame);
-                EXPECT_FALSE(cut.source.frameHasErrors()) << frame.timestamp;
-            }
+            expectToGiveSound(all, cut);
             expectSeeksToGive(all, cut);
         }
     }
