@@ -29,6 +29,18 @@ Corner refineSubpixel(const tic_float_image& response, const tic_corner_candidat
     return {float(at.x + dx), float(at.y + dy), float(value)};
 }
 
+/// Whether the mask admits all pixels within `reach` of (x, y).
+bool isClear(const tic_grey_image& mask, int x, int y, int reach) {
+    const Rectangle around =
+        Rectangle::shared_area(Rectangle(x, y, x + 1, y + 1).grown(reach), mask.bounds());
+    for (int row = around.y0; row < around.y1; ++row) {
+        for (int column = around.x0; column < around.x1; ++column) {
+            if (mask(column, row) != 255) return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 void FeatureDetectorShiTomasi::setFeatureCount(int count) {
@@ -109,8 +121,10 @@ void FeatureDetectorShiTomasi::detectLevel(const tic_grey_image& image, Rectangl
     if (!QUARNEL_CHECK(status == tic_ipp_ok)) return;
     std::vector<tic_corner_candidate> candidates;
     tic_find_local_maxima(response, _quality, 1, candidates);
-    std::erase_if(candidates, [&](const tic_corner_candidate& candidate) {
-        return masked && _mask[level](region.x0 + candidate.x, region.y0 + candidate.y) != 255;
+    // What is masked, such as a black border, makes corners wherever it meets the picture.
+    const int reach = 2 * (_windowSize / 2);  // of the gradients, and of the window over them
+    std::erase_if(candidates, [&](const tic_corner_candidate& at) {
+        return masked && !isClear(_mask[level], region.x0 + at.x, region.y0 + at.y, reach);
     });
 
     for (const tic_corner_candidate& at :

@@ -25,7 +25,8 @@ public:
     void setRegion(const tic_rectangle<int>& region) { _region = region; }
     /// The margin taken off the region, in pixels of each level.
     void setBorder(int border) { _border = border; }
-    /// Admits corners only where the mask is 255; an empty one admits all. Shares its pixels.
+    /// Admits corners that rest only on pixels where the mask is 255; an empty one admits all.
+    /// Shares its pixels.
     /// A level that the mask does not cover goes to the assertion hook and gives no corners.
     void setMask(const tic_grey_image& mask);
     void setMask(const tic_grey_pyramid& mask);

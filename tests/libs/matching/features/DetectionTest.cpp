@@ -126,6 +126,24 @@ TEST(FeatureDetectorShiTomasi, KeepsToTheMaskAndTheImage) {
                 ElementsAre(testing::_, testing::_, "!(m_featureCount == 0 && m_density == 0)"));
 }
 
+TEST(FeatureDetectorShiTomasi, TheEdgeOfAMaskedBorderMakesNoCorners) {
+    // Slanted stripes have none, unless they end.
+    tic_grey_image stripes(200, 200), mask(200, 200);
+    for (int y = 0; y < 200; ++y) {
+        for (int x = 0; x < 200; ++x) {
+            mask(x, y) = x < 40 ? 0 : 255;
+            stripes(x, y) = x < 40 ? 16 : std::lround(128 + 100 * std::sin((2 * x + y) / 5.0));
+        }
+    }
+    FeatureDetectorShiTomasi detector;
+    EXPECT_FALSE(detect(detector, stripes).empty());
+    detector.setMask(mask);
+    for (const bool isWide : {true, false}) {
+        isWide ? detector.setWindow5x5() : detector.setWindow3x3();
+        EXPECT_TRUE(detect(detector, stripes).empty());
+    }
+}
+
 TEST(SelectDistributed, WeakCellsGetTheirShareAndTheQuotaMayOvershoot) {
     std::vector<tic_corner_candidate> candidates;
     for (int i = 0; i < 60; ++i) candidates.push_back({i % 50, i, 100.0f + i});

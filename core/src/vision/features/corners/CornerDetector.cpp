@@ -45,6 +45,9 @@ public:
                   boxAround(halfOf(window) + kGradientReach), {-1, -1}, 1, cv::BORDER_REPLICATE);
     }
     bool isClear(int x, int y) const { return !_least.data || _least(y, x) >= 128; }
+    void drop(cv::Mat_<float>& response) const {
+        if (_least.data) response.setTo(kNoCandidate, _least < 128);
+    }
 
 private:
     cv::Mat_<unsigned char> _least;
@@ -69,22 +72,25 @@ void dropEdge(cv::Mat_<float>& response, const Rectangle& region, const Size& pi
     response.colRange(kept.br().x, response.cols) = kNoCandidate;
 }
 
-/// What noise alone hardly exceeds, told by the weakest responses: every picture has some flat
-/// ground or straight edges, where there is nothing else.
-double findNoiseLevel(const cv::Mat_<float>& response, const Size& window) {
-    constexpr int kStep = 5;
-    // How far its local maxima lie above its faintest twentieth. More pixels even them out.
-    const double peak = window.getHeight() == 3 ? 23 : 7.5;
-    std::vector<float> samples;
-    for (int y = 0; y < response.rows; y += kStep) {
-        for (int x = 0; x < response.cols; x += kStep) {
-            if (response(y, x) != kNoCandidate) samples.push_back(response(y, x));
+/// What noise alone hardly exceeds, told by the peaks of the faintest parts of a picture: some
+/// ground is flat, or has straight edges, and shows nothing else. What has no noise at all, such as
+/// a black bar or a sky that is all white, does not tell.
+double findNoiseLevel(const cv::Mat_<float>& response) {
+    constexpr int kPart = 16;           // pixels a side, which is more than any grain has
+    constexpr double kHighestPeak = 3;  // of noise, as a multiple of its faintest twentieth
+    const cv::Rect whole({}, response.size());
+    std::vector<float> peaks;
+    for (int y = 0; y < response.rows; y += kPart) {
+        for (int x = 0; x < response.cols; x += kPart) {
+            double peak = 0;
+            cv::minMaxLoc(response(cv::Rect(x, y, kPart, kPart) & whole), nullptr, &peak);
+            if (peak > 0) peaks.push_back(static_cast<float>(peak));
         }
     }
-    if (samples.empty()) return 0;
-    const auto faint = samples.begin() + std::ssize(samples) / 20;
-    std::ranges::nth_element(samples, faint);
-    return peak * *faint;
+    if (peaks.empty()) return 0;
+    const auto faint = peaks.begin() + std::ssize(peaks) / 20;
+    std::ranges::nth_element(peaks, faint);
+    return kHighestPeak * *faint;
 }
 
 /// Drops the maxima below `least`, but leaves the strongest `count`.
@@ -135,24 +141,19 @@ cv::Mat_<float> findGreatestAround(const cv::Mat_<float>& values, cv::Size reach
 }
 
 /// The strengths of the pixels that nothing within the minimum distance, along both axes, exceeds.
-cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Rectangle& region,
-                                const Mask* mask, const Request& request) {
+cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Request& request) {
     const int radius = std::max(truncateTo<int>(request.minimumDistance), 0);
     cv::Mat_<float> maxima = findGreatestAround(
         response, {std::min(radius, response.cols), std::min(radius, response.rows)});
-    const Clearance clearance(mask, region, request.window);
     const double least = request.fillsCount ? std::numeric_limits<float>::min() : request.threshold;
     for (int y = 0; y < response.rows; ++y) {
         for (int x = 0; x < response.cols; ++x) {
             const float value = response(y, x);
-            if (value != maxima(y, x) || !(value >= least) || !clearance.isClear(x, y)) {
-                maxima(y, x) = kNoCandidate;
-            }
+            if (value != maxima(y, x) || !(value >= least)) maxima(y, x) = kNoCandidate;
         }
     }
     // Far from any corner, noise would be the first to be taken.
-    dropWeak(maxima, std::max(request.threshold, findNoiseLevel(response, request.window)),
-             request.count);
+    dropWeak(maxima, std::max(request.threshold, findNoiseLevel(response)), request.count);
     return maxima;
 }
 
@@ -162,9 +163,8 @@ Feature toFeature(const CornerCandidate& corner, unsigned int rank, const Rectan
 }
 
 std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle& region,
-                               const Mask* mask, const Request& request) {
-    const Candidates ranked =
-        findMostIsolated(findLocalMaxima(response, region, mask, request), request.count);
+                               const Request& request) {
+    const Candidates ranked = findMostIsolated(findLocalMaxima(response, request), request.count);
     std::list<Feature> corners;
     for (std::size_t i = 0; i < ranked.size(); ++i) {
         corners.push_back(toFeature(ranked[i], i, region, request.window));
@@ -199,15 +199,14 @@ private:
     double _distance;
 };
 
-/// Takes the strongest pixels in turn, of those that `qualifies` admits, that lie in the region by
-/// `margin` and whose windows are not masked, and skips what is too close to one that was taken.
+/// Takes the strongest pixels in turn, of those that `qualifies` admits and that lie in the region
+/// by `margin`, and skips what is too close to one that was taken.
 template <typename Qualifies, typename Strength>
-std::list<Feature> selectStrongest(const Rectangle& region, cv::Size margin, const Mask* mask,
-                                   const Request& request, Qualifies qualifies, Strength strength) {
+std::list<Feature> selectStrongest(const Rectangle& region, cv::Size margin, const Request& request,
+                                   Qualifies qualifies, Strength strength) {
     const cv::Size size = planes::toRect(region).size();
     const cv::Size end = size - margin;
     if (end.width <= margin.width || end.height <= margin.height) return {};
-    const Clearance clearance(mask, region, request.window);
     TakenArea taken(size, request.minimumDistance);
     const std::size_t mostCandidates = kCandidatesPerCorner * request.count;
 
@@ -217,7 +216,7 @@ std::list<Feature> selectStrongest(const Rectangle& region, cv::Size margin, con
         CornerRanking ranking(mostCandidates);
         for (int y = margin.height; y < end.height; ++y) {
             for (int x = margin.width; x < end.width; ++x) {
-                if (qualifies(x, y) && clearance.isClear(x, y) && !taken.contains(x, y)) {
+                if (qualifies(x, y) && !taken.contains(x, y)) {
                     ranking.add({strength(x, y), x, y});
                 }
             }
@@ -236,21 +235,24 @@ std::list<Feature> selectStrongest(const Rectangle& region, cv::Size margin, con
 }
 
 std::list<Feature> selectFromResponse(const cv::Mat_<float>& response, const Rectangle& region,
-                                      const Mask* mask, const Request& request) {
-    if (request.adaptive) return adaptiveNMS(response, region, mask, request);
+                                      const Request& request) {
+    if (request.adaptive) return adaptiveNMS(response, region, request);
     const auto strength = [&](int x, int y) { return response(y, x); };
     const auto qualifies = [&](int x, int y) { return response(y, x) > request.threshold; };
-    return selectStrongest(region, halfOf(request.window), mask, request, qualifies, strength);
+    return selectStrongest(region, halfOf(request.window), request, qualifies, strength);
 }
 
 std::list<Feature> selectFromGradients(const GradientField& field, const Rectangle& region,
                                        const Mask* mask, const Request& request) {
     const cv::Size half = halfOf(request.window);
+    const Clearance clearance(mask, region, request.window);
     const auto strength = [&](int x, int y) {
         return field.smallerEigenvalue(x, y, half.width, half.height);
     };
-    const auto qualifies = [&](int x, int y) { return field.energy(x, y) >= request.threshold; };
-    return selectStrongest(region, half + kGradientReach, mask, request, qualifies, strength);
+    const auto qualifies = [&](int x, int y) {
+        return field.energy(x, y) >= request.threshold && clearance.isClear(x, y);
+    };
+    return selectStrongest(region, half + kGradientReach, request, qualifies, strength);
 }
 
 int nearest(double value) {
@@ -286,7 +288,8 @@ bool CornerDetector::detect(std::list<Feature>& features, const Image& image,
         if (computeResponse(image, clipped, request.window)) {
             cv::Mat_<float> response(clipped.getHeight(), clipped.getWidth(), _response.data());
             dropEdge(response, clipped, image.getSize(), request.window);
-            features = selectFromResponse(response, clipped, mask, request);
+            Clearance(mask, clipped, request.window).drop(response);
+            features = selectFromResponse(response, clipped, request);
             return true;
         }
         GradientField field;

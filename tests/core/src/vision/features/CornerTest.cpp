@@ -108,18 +108,28 @@ TEST_F(Corners, AdaptiveOnesAreTheStrongestWithinTheirDistance) {
 }
 
 TEST_F(Corners, AdaptiveOnesAreNotMadeOfNoise) {
-    // Beside a building is a plain sky, all over both the grain of a dark day.
+    // Beside a building is a plain sky, all over both the grain of a dark day, which upscaled video
+    // makes coarser. Black bars have none.
     const GreyFrame photo("building.jpg");
-    std::mt19937 random(1);
-    std::normal_distribution<double> grain(0, 3);
-    const GreyFrame noisy({1000, 500}, [&](int x, int y) {
-        unsigned char grey = 200;
-        if (x >= 500) photo.getGrey(x - 500, y, grey);
-        return grey + grain(random);
-    });
-    ASSERT_TRUE(detector.detectCorners(corners, noisy, {5, 5}, 300, 8, 0.001, true));
-    EXPECT_EQ(corners.size(), 300U);
-    EXPECT_LT(std::ranges::count_if(corners, [](const Feature& f) { return f.getU() < 490; }), 5);
+    for (const int grainSide : {1, 2}) {
+        for (const int bar : {0, 40}) {
+            std::mt19937 random(1);
+            std::normal_distribution<double> noise(0, 3);
+            std::array<double, 250 * 500> grains;
+            std::ranges::generate(grains, [&] { return noise(random); });
+            const GreyFrame noisy({500, 500}, [&](int x, int y) -> double {
+                if (y < bar) return 16;
+                unsigned char grey = 200;
+                if (x >= 250) photo.getGrey(x, y, grey);
+                return grey + grains[(y / grainSide * 500 + x / grainSide) % grains.size()];
+            });
+            ASSERT_TRUE(detector.detectCorners(corners, noisy, {5, 5}, 100, 8, 0.001, true));
+            EXPECT_EQ(corners.size(), 100U);
+            EXPECT_LT(
+                std::ranges::count_if(corners, [](const Feature& f) { return f.getU() < 240; }), 5)
+                << grainSide << ' ' << bar;
+        }
+    }
 }
 
 TEST_F(Corners, TheEdgeOfAPictureOrARegionMakesNone) {
