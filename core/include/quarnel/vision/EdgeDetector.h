@@ -28,7 +28,8 @@ public:
     /// Lets every detection choose the thresholds, as at first: the high one so that a tenth of
     /// the pixels exceed it, and the low one at 0.4 of that. If that would admit steps of less than
     /// five grey levels, the high one is a hundredth of the largest value at least, so that bright
-    /// text hides the edges of a picture as faint as that.
+    /// text hides the edges of a picture as faint as that. What noise the plainest parts of the
+    /// region show is below it, too.
     void setThresholdDetectionEnabled();
     bool getThresholdDetectionEnabled() const { return _automaticThresholds; }
 

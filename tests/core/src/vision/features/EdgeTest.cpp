@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "quarnel/vision/EdgeDetector.h"
 #include "quarnel/vision/LineDetector.h"
 #include "tests/support/frames/Frames.h"
@@ -91,6 +93,19 @@ TEST(EdgeDetector, AutomaticThresholdsForgetTheLastImage) {
     ASSERT_TRUE(detector.detect(faint, disc(8), {0, 0, {80, 80}}, false));
     EXPECT_GT(countPoints(fresh), 100U);
     EXPECT_EQ(faint, fresh);
+}
+
+TEST(EdgeDetector, AutomaticThresholdsTakeNoNoiseForEdges) {
+    std::mt19937 random(1);
+    for (const double sigma : {2, 10}) {
+        std::normal_distribution<double> noise(0, sigma);
+        const GreyFrame disc({320, 240}, [&](int x, int y) {
+            return 100 + 80 * step(std::hypot(x - 160, y - 120) - 60) + noise(random);
+        });
+        Edges edges;
+        ASSERT_TRUE(EdgeDetector().detect(edges, disc, disc.bounds(), false));
+        EXPECT_NEAR(countPoints(edges), 340, 40) << sigma;  // pixels around the disc
+    }
 }
 
 TEST(EdgeDetector, BrightTextDoesNotHideTheEdgesOfAHazyPicture) {
