@@ -64,6 +64,7 @@ void tic_corner_detector::detect(const tic_grey_image& image,
     constexpr float kRobustness = 1.2F;
     compute_response(image);
     std::vector<tic_corner_candidate> corners;
+    tic_settle_ties(m_response, threshold);
     tic_find_local_maxima(m_response, threshold, 1, corners);
 
     const int wanted = std::max(

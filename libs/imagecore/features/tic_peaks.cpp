@@ -19,6 +19,21 @@ bool exceeds_neighbours(const tic_float_image& image, int x, int y, float height
     return true;
 }
 
+/// Whether the pixels before this one in its 5 x 5 window include an equal one, but none greater.
+bool repeats_greatest(const tic_float_image& image, int x, int y) {
+    const float value = image(x, y);
+    bool repeats = false;
+    for (const int dy : {0, -1, -2}) {
+        for (const int dx : {-1, 0, 1, -2, 2}) {
+            if (dy == 0 && dx >= 0) continue;
+            const float other = image(x + dx, y + dy);
+            if (other > value) return false;
+            repeats |= other == value;
+        }
+    }
+    return repeats;
+}
+
 /// A function's value and derivatives at the centre of 3 x 3 samples.
 struct quadric {
     double f0, fx, fy, fxx, fxy, fyy;
@@ -62,6 +77,16 @@ void tic_find_local_maxima(const tic_float_image& image, float threshold, float 
 void tic_find_local_maxima(const tic_float_image& image, float threshold, float divisor,
                            std::vector<tic_corner_candidate>& candidates) {
     tic_find_local_maxima(image, threshold, divisor, image.bounds(), candidates);
+}
+
+void tic_settle_ties(tic_float_image& image, float threshold) {
+    for (int y = 2; y < image.height() - 2; ++y) {
+        for (int x = 2; x < image.width() - 2; ++x) {
+            float& value = image(x, y);
+            if (value > threshold && repeats_greatest(image, x, y))
+                value = std::nextafter(value, 0.0F);
+        }
+    }
 }
 
 void tic_select_corners_anms(int wanted, float cell_size, float robustness,

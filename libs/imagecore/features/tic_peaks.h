@@ -21,6 +21,10 @@ void tic_find_local_maxima(const tic_float_image& image, float threshold, float 
 void tic_find_local_maxima(const tic_float_image& image, float threshold, float divisor,
                            std::vector<tic_corner_candidate>& candidates);
 
+/// Lets one of several pixels that are equal and the greatest of a 5 x 5 window exceed the others
+/// by the least step. Drawn corners, and small lights, are symmetric, and would have no maximum.
+void tic_settle_ties(tic_float_image& image, float threshold);
+
 /// Adaptive non-maximal suppression: selects the `wanted` candidates that lie farthest from one
 /// more than `robustness` times as strong, the farthest first. All that have no such neighbour
 /// within about `cell_size` are selected, even if they are more than `wanted`.

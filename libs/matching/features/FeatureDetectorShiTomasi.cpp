@@ -120,6 +120,7 @@ void FeatureDetectorShiTomasi::detectLevel(const tic_grey_image& image, Rectangl
         pixels, region, response, tic_ipp_kernel_sobel, _windowSize, _windowSize);
     if (!QUARNEL_CHECK(status == tic_ipp_ok)) return;
     std::vector<tic_corner_candidate> candidates;
+    tic_settle_ties(response, _quality);
     tic_find_local_maxima(response, _quality, 1, candidates);
     // What is masked, such as a black border, makes corners wherever it meets the picture.
     const int reach = 2 * (_windowSize / 2);  // of the gradients, and of the window over them

@@ -144,6 +144,18 @@ TEST(Corners, OfATurnedStripAreAsManyAndTheSame) {
     EXPECT_NEAR(standing.size(), 50, 5);
 }
 
+TEST(Corners, OfSymmetricLightsAreFoundOnce) {
+    tic_grey_image night(100, 100);
+    for (const int y : {20, 50, 80}) {
+        for (const int side : {2, 3, 4, 5}) night.view(20 * side - 20, y, side, side).fill(255);
+    }
+    tic_corner_detector detector;
+    detector.set_max_count(99);
+    std::vector<tic_keypoint> found;
+    detector.detect(night, found);
+    EXPECT_THAT(found, SizeIs(12));
+}
+
 TEST(Corners, OfOneChannelAreThoseOfItsCopy) {
     const tic_grey_image image = smallPhotograph();
     tic_colour_image colour(image.width(), image.height());

@@ -126,6 +126,21 @@ TEST(FeatureDetectorShiTomasi, KeepsToTheMaskAndTheImage) {
                 ElementsAre(testing::_, testing::_, "!(m_featureCount == 0 && m_density == 0)"));
 }
 
+TEST(FeatureDetectorShiTomasi, FindsTheCrossingsOfADrawnBoard) {
+    tic_grey_image board(96, 96);
+    for (int y = 0; y < 96; ++y) {
+        for (int x = 0; x < 96; ++x) board(x, y) = (x / 24 + y / 24) % 2 * 200;
+    }
+    FeatureDetectorShiTomasi detector;
+    detector.setWindow3x3();
+    const auto crossings = detect(detector, board);
+    EXPECT_EQ(crossings.size(), 9u);
+    for (const FeaturePoint& crossing : crossings) {
+        EXPECT_NEAR(std::remainder(crossing.x + 0.5, 24), 0, 0.6);
+        EXPECT_NEAR(std::remainder(crossing.y + 0.5, 24), 0, 0.6);
+    }
+}
+
 TEST(FeatureDetectorShiTomasi, TheEdgeOfAMaskedBorderMakesNoCorners) {
     // Slanted stripes have none, unless they end.
     tic_grey_image stripes(200, 200), mask(200, 200);
