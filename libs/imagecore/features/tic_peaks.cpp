@@ -19,16 +19,15 @@ bool exceeds_neighbours(const tic_float_image& image, int x, int y, float height
     return true;
 }
 
-/// Whether the pixels before this one in its 5 x 5 window include an equal one, but none greater.
+/// Whether none of the 5 x 5 window exceeds this pixel, but one before it is equal.
 bool repeats_greatest(const tic_float_image& image, int x, int y) {
     const float value = image(x, y);
     bool repeats = false;
-    for (const int dy : {0, -1, -2}) {
-        for (const int dx : {-1, 0, 1, -2, 2}) {
-            if (dy == 0 && dx >= 0) continue;
+    for (const int dy : {0, -1, 1, -2, 2}) {
+        for (const int dx : {-1, 1, 0, -2, 2}) {
             const float other = image(x + dx, y + dy);
             if (other > value) return false;
-            repeats |= other == value;
+            repeats |= other == value && (dy < 0 || (dy == 0 && dx < 0));
         }
     }
     return repeats;
