@@ -13,6 +13,9 @@ constexpr double kBriskGain = 0.6;
 constexpr double kOffsetGain = 0.02;
 constexpr double kFreedomGain = 0.2;
 constexpr double kRestGain = 0.1;
+constexpr double kSpeedGain = 0.1;
+constexpr double kPaceGain = 0.1;
+constexpr double kSlowingGain = 0.2;
 /// The view starts to give way so far before the largest correction, as a share of the width.
 constexpr double kBrakingDistance = 0.1;
 constexpr unsigned int kFramesToSettle = 100;
@@ -23,7 +26,8 @@ double reach(const Motion& motion) {
     return std::max(std::abs(motion.x), std::abs(motion.y));
 }
 
-void approach(double& value, double target, double gain) {
+template <typename Value>
+void approach(Value& value, const Value& target, double gain) {
     value += gain * (target - value);
 }
 
@@ -54,9 +58,16 @@ void PathFilter::advance(const Motion& step, const Settings& settings) {
         freedom = stage;
     }
 
-    const Homography fromView = undo(follow(_smooth, {freedom * base, base}));
     const double brisk = std::max(base, slowed(kBriskGain, haste));
+    const Motion before = _brisk.back();
     const Motion nearby = follow(_brisk, {brisk, brisk});
+    approach(_speed, {nearby.x - before.x, nearby.y - before.y}, slowed(kSpeedGain, haste));
+    approach(_lastingSpeed, _speed, slowed(kSpeedGain, haste));
+    for (Motion& stage : _smooth) {
+        stage.x += freedom * _pace.x;
+        stage.y += freedom * _pace.y;
+    }
+    const Homography fromView = undo(follow(_smooth, {freedom * base, base}));
     const Homography path = motionToMatrix(_path) * motionToMatrix(step);
     _path = matrixToMotion(path);
 
@@ -75,7 +86,10 @@ void PathFilter::advance(const Motion& step, const Settings& settings) {
         _calmFrames = 0;
         _settled = false;
     }
-    giveWay(matrixToMotion(toView * motionToMatrix(nearby)), settings, slowed(kRestGain, haste));
+    const double lagWithoutPace = cv::norm(_pace) * std::size(_smooth) / base;
+    if (lagWithoutPace > kSettledCorrection * settings.width) _calmFrames = 0;
+    const Motion lag = matrixToMotion(toView * motionToMatrix(nearby));
+    keepPace(giveWay(lag, settings, slowed(kRestGain, haste)), haste);
 }
 
 auto PathFilter::follow(Stages& stages, const Gains& gains) const -> const Motion& {
@@ -90,21 +104,30 @@ auto PathFilter::follow(Stages& stages, const Gains& gains) const -> const Motio
     return stages.back();
 }
 
-/// Judged by `lag`, which is free of shake, so that none comes back.
-void PathFilter::giveWay(const Motion& lag, const Settings& settings, double restGain) {
+double PathFilter::giveWay(const Motion& lag, const Settings& settings, double restGain) {
     const double limit = settings.maximumCorrection * settings.width;
     const double brakingDistance = std::min(limit / 2, kBrakingDistance * settings.width);
     const auto reduce = [&](double& correction, double lag, double& rest) {
         approach(rest, correction - lag, restGain);
         const double limitOfLag = std::max(limit - std::abs(rest), brakingDistance);
-        correction -= _freedom.back() * excessOf(lag, limitOfLag, brakingDistance);
+        const double excess = excessOf(lag, limitOfLag, brakingDistance);
+        correction -= _freedom.back() * excess;
+        return std::min(std::abs(excess) / brakingDistance, 1.0);
     };
-    reduce(_correction.x, lag.x, _rest.x);
-    reduce(_correction.y, lag.y, _rest.y);
+    const double across = reduce(_correction.x, lag.x, _rest.x);
+    const double down = reduce(_correction.y, lag.y, _rest.y);
     const double radius = settings.width / 2;  // So far does a turn move the picture's sides.
     double turn = radius * _correction.angle;
     reduce(turn, radius * lag.angle, _rest.angle);
     _correction.angle = turn / radius;
+    return std::max(across, down);
+}
+
+void PathFilter::keepPace(double need, double haste) {
+    approach(_pace, _lastingSpeed, slowed(kPaceGain * need, haste));
+    if (_pace == cv::Point2d()) return;
+    const double slowing = std::clamp(1 - _speed.dot(_pace) / _pace.dot(_pace), 0.0, 1.0);
+    approach(_pace, _speed, slowed(kSlowingGain * slowing * slowing, haste));
 }
 
 }  // namespace quarnel::vision::stabilization

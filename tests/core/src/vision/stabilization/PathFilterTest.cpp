@@ -52,7 +52,7 @@ TEST(PathFilter, TakesOutTheSameShakeAtAnyFrameRate) {
 
 TEST(PathFilter, GivesWayToAFastPanAndRecovers) {
     PathFilter filter;
-    EXPECT_NEAR(after(filter, 300, {0, 4, 0}, kLock).y, 0.2 * 256, 1);  // Not 4 * 37.
+    EXPECT_LT(after(filter, 300, {0, 4, 0}, kLock).y, 0.2 * 256);  // Not 4 * 37.
     after(filter, 60, {}, kSmooth);
     const double before = filter.correction().x;
     const double jolted = after(filter, 1, {5, 0, 0}, kLock).x;
@@ -79,6 +79,25 @@ TEST(PathFilter, TheViewFollowsAFastPanWithoutJerks) {
                 EXPECT_LT(std::abs(correction), 0.3 * 256) << fastest;
             }
             EXPECT_LT(hardest, 0.4 * fastest) << fastest;
+        }
+    }
+}
+
+// Though the view has to follow it, which else would lag too far behind.
+TEST(PathFilter, TakesTheShakeOutOfALongPan) {
+    for (const auto& settings : {kSmooth, kLock}) {
+        for (const double speed : {2.0, 4.0}) {
+            PathFilter calm, shaken;
+            double largest = 0;
+            for (int i = 1; i <= 200; ++i) {
+                const auto swayAt = [](int frame) { return 5 * std::sin(0.3 * frame); };
+                const double sway = swayAt(i) - swayAt(i - 1);
+                const double followed = after(calm, 1, {0, speed, 0}, settings).y;
+                const double left =
+                    swayAt(i) - after(shaken, 1, {0, speed + sway, 0}, settings).y + followed;
+                if (i > 100) largest = std::max(largest, std::abs(left));
+            }
+            EXPECT_LT(largest, 1.5) << speed;
         }
     }
 }
