@@ -335,11 +335,13 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
     return result;
 }
 
+/// The memory tells a motion less exactly than corners do, so these may miss it by more than each
+/// other.
 std::vector<Pair> GroundFlow::groundOf(const cv::Matx33d& transform,
                                        const std::vector<Corner>& corners) const {
     std::vector<Pair> ground;
     for (const Corner& corner : corners) {
-        if (errorOf(transform, corner.places) <= kSameMotion &&
+        if (errorOf(transform, corner.places) <= 2 * kSameMotion &&
             _memory.isGround(corner.places.current)) {
             ground.push_back(corner.places);
         }

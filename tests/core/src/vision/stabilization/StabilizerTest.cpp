@@ -290,6 +290,24 @@ TEST_F(StabilizerTest, BlackAroundAPictureIsNotTheGround) {
     }
 }
 
+// Not even by a fraction of a pixel, which shows in a large frame.
+TEST_F(StabilizerTest, ASlowPanIsFollowedWithoutJumps) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    stabilizer.setMaximumCorrection(1);
+    const GreyFrame photograph("fruits.jpg");
+    double last = 0;
+    for (int i = 0; i < 80; ++i) {
+        const double x = 1.3 * i;
+        const View frame(GreyFrame(photograph, test::motionOf(photograph, 0, 1, -x, 0)), 0, 60);
+        Homography correction;
+        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+        const double miss = correction(0, 2) * 400 / 256 - x;
+        EXPECT_NEAR(miss, last, 0.2) << i;
+        last = miss;
+    }
+}
+
 // As when a camera swings along behind walkers.
 TEST_F(StabilizerTest, FollowsAFastPanBehindLargeThings) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
