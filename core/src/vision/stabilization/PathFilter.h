@@ -8,8 +8,8 @@
 namespace quarnel::vision::stabilization {
 
 /// Smooths the camera's path by four first-order low-pass filters in a row. Where these would ask
-/// for too large a correction, the view follows the path more closely, and gathers speed gently. Once
-/// it moves as fast as the camera, it need not follow its shake.
+/// for too large a correction, the view follows the path more closely, and gathers speed gently.
+/// Once it moves as fast as the camera, it need not follow its shake.
 class PathFilter {
 public:
     struct Settings {
@@ -37,12 +37,13 @@ private:
     const Motion& follow(Stages& stages, const Gains& gains) const;
     /// Tells how near the view is to its limit: 0 to 1.
     double giveWay(const Motion& lag, const Settings& settings, double restGain);
-    /// The more `need`, the sooner the view takes on the camera's speed. It always slows down with it.
+    /// The more `need`, the sooner the view takes on the camera's speed. It always slows down with
+    /// it.
     void keepPace(double need, double haste);
 
     Motion _path;
     Stages _smooth;
-    Stages _brisk;   ///< Smooth enough to show no shake, and never far behind.
+    Stages _brisk;              ///< Smooth enough to show no shake, and never far behind.
     cv::Point2d _speed;         ///< The camera's, smoothed.
     cv::Point2d _lastingSpeed;  ///< Smoothed twice.
     cv::Point2d _pace;          ///< At which the smooth stages are carried along.
