@@ -124,7 +124,10 @@ void GroundFlow::push(const Image& working) {
     std::swap(_previous, _current);
     _current.reset(static_cast<int>(working.getWidth()), static_cast<int>(working.getHeight()),
                    kLevels);
-    evenOut(planes::view(working), tic_ipp::mat(_current[0]));
+    // Interpolated between its pixels, a sharp picture seems to move up to a fifth too far in small
+    // steps. A softer one than this would merge people who stand close together.
+    cv::GaussianBlur(planes::view(working), _soft, {3, 3}, 1.2);
+    evenOut(_soft, tic_ipp::mat(_current[0]));
     _memory.push(planes::view(working), _mask);
     for (int level = 1; level < kLevels; ++level) tic_reduce(_current[level - 1], _current[level]);
 }

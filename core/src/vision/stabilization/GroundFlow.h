@@ -75,6 +75,7 @@ private:
     cv::Mat _mask;          ///< Of half the size.
     cv::Mat _strangeness;   ///< By cell, how often what is there moved unlike the ground: 0 to 1.
     // Kept for their memory only.
+    cv::Mat _soft;
     cv::Mat _means;
     cv::Mat _squares;
     cv::Mat1s _across;

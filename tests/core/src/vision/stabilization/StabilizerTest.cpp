@@ -308,6 +308,23 @@ TEST_F(StabilizerTest, ASlowPanIsFollowedWithoutJumps) {
     }
 }
 
+// As between the frames of quick cameras, whose errors would add up.
+TEST_F(StabilizerTest, SmallStepsAreMeasuredInFull) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    for (const char* name : {"aero1.jpg", "building.jpg"}) {
+        const GreyFrame photograph(name);
+        stabilizer.clearHistory();
+        Homography correction;
+        for (int i = 0; i <= 40; ++i) {
+            const Homography motion = test::motionOf(photograph, 0, 1, -0.15 * i, 0);
+            const View frame(GreyFrame(photograph, motion), 100, 60);
+            ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+        }
+        EXPECT_NEAR(correction(0, 2) * 400 / 256, 0.15 * 40, 0.55) << name;
+    }
+}
+
 // As when a camera swings along behind walkers.
 TEST_F(StabilizerTest, FollowsAFastPanBehindLargeThings) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
