@@ -13,6 +13,7 @@ constexpr double kBriskGain = 0.6;
 constexpr double kOffsetGain = 0.02;
 constexpr double kFreedomGain = 0.2;
 constexpr double kRestGain = 0.1;
+/// Low enough that a sway is not taken for a pan.
 constexpr double kSpeedGain = 0.1;
 constexpr double kPaceGain = 0.1;
 constexpr double kSlowingGain = 0.2;
@@ -127,7 +128,7 @@ void PathFilter::keepPace(double need, double haste) {
     approach(_pace, _lastingSpeed, slowed(kPaceGain * need, haste));
     if (_pace == cv::Point2d()) return;
     const double slowing = std::clamp(1 - _speed.dot(_pace) / _pace.dot(_pace), 0.0, 1.0);
-    approach(_pace, _speed, slowed(kSlowingGain * slowing * slowing, haste));
+    _pace *= 1 - slowed(kSlowingGain * slowing * slowing, haste);
 }
 
 }  // namespace quarnel::vision::stabilization
