@@ -12,6 +12,7 @@
 #include <ceres/problem.h>
 #include <ceres/solver.h>
 
+#include <Eigen/Geometry>
 #include <algorithm>
 #include <deque>
 #include <thread>
@@ -22,11 +23,13 @@ namespace {
 /// Enough for points that mismatches draw to infinity; other problems take some ten.
 constexpr int kMaxIterations = 500;
 /// A step that lowers the cost by a smaller share is the last one, and so are `kPatience` steps
-/// that together lower it by less than `kWorthwhile`. Among mismatches, one poor step says little.
+/// that together change it by less than `kWorthwhile`. At that pace, all the steps that are left
+/// would not lower it by a thousandth. Among mismatches, one poor step says little.
 constexpr double kSettled = 1e-9;
 constexpr int kPatience = 50;
-constexpr double kWorthwhile = 1e-5;
+constexpr double kWorthwhile = 1e-4;
 constexpr unsigned int kThreads = 2;
+constexpr double kWideTrustRegion = 1e4;
 constexpr double kLargestTrustRegion = 1e10;
 
 bool isFinite(double value) {
@@ -51,53 +54,71 @@ struct Finite {
     }
 };
 
-/// Moves a point by parts of its distance from a camera, and in proportion to its closeness rather
-/// than its distance. So a point that is far away, or at infinity, is only a few steps off.
+/// Moves a point across the ray from a camera, and along it by the angle under which the point sees
+/// a baseline. Pixels change in proportion to both, so that a point at infinity or behind the
+/// camera, where a mismatch belongs, is only a few steps off.
 class SeenPoint : public ceres::Manifold {
 public:
-    explicit SeenPoint(const Vector3& camera) : _camera(camera.data()) {}
+    SeenPoint(const Eigen::Vector3d& camera, double baseline)
+        : _camera(camera), _baseline(baseline) {}
 
     int AmbientSize() const override { return 3; }
     int TangentSize() const override { return 3; }
 
     bool Plus(const double* point, const double* delta, double* moved) const override {
-        const Eigen::Vector3d ray = rayTo(point), step(delta);
-        const double closeness = 1 - ray.normalized().dot(step);
-        Eigen::Vector3d::Map(moved) = _camera + ray + ray.norm() / closeness * step;
-        return closeness != 0;
+        const Eigen::Vector3d ray = rayTo(point);
+        const double distance = ray.norm(), turn = std::tan(delta[2]);
+        const double reach = (distance + _baseline * turn) / (1 - distance / _baseline * turn);
+        Eigen::Vector3d::Map(moved) =
+            _camera + reach * (axesAlong(ray) * Eigen::Vector3d(delta[0], delta[1], 1));
+        return true;
     }
     bool PlusJacobian(const double* point, double* jacobian) const override {
-        Eigen::Matrix3d::Map(jacobian) = rayTo(point).norm() * Eigen::Matrix3d::Identity();
+        const Eigen::Vector3d ray = rayTo(point);
+        RowMajor::Map(jacobian) = axesAlong(ray) * rates(ray.norm()).asDiagonal();
         return true;
     }
     bool Minus(const double* moved, const double* point, double* delta) const override {
-        const Eigen::Vector3d ray = rayTo(point), way = (rayTo(moved) - ray) / ray.norm();
-        Eigen::Vector3d::Map(delta) = way / (1 + ray.normalized().dot(way));
+        const Eigen::Vector3d ray = rayTo(point), to = axesAlong(ray).transpose() * rayTo(moved);
+        const double distance = ray.norm(), reach = to.z();
+        Eigen::Vector3d::Map(delta) << to.x() / reach, to.y() / reach,
+            std::atan((reach - distance) / (_baseline + reach * distance / _baseline));
         return true;
     }
     bool MinusJacobian(const double* point, double* jacobian) const override {
-        Eigen::Matrix3d::Map(jacobian) = Eigen::Matrix3d::Identity() / rayTo(point).norm();
+        const Eigen::Vector3d ray = rayTo(point);
+        RowMajor::Map(jacobian) =
+            rates(ray.norm()).cwiseInverse().asDiagonal() * axesAlong(ray).transpose();
         return true;
     }
 
 private:
+    using RowMajor = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+
     Eigen::Vector3d rayTo(const double* point) const { return Eigen::Vector3d(point) - _camera; }
+    /// The third is along the ray.
+    static Eigen::Matrix3d axesAlong(const Eigen::Vector3d& ray) {
+        return Eigen::Quaterniond::FromTwoVectors(Eigen::Vector3d::UnitZ(), ray).toRotationMatrix();
+    }
+    Eigen::Vector3d rates(double distance) const {
+        return {distance, distance, _baseline + distance * distance / _baseline};
+    }
 
     Eigen::Vector3d _camera;
+    double _baseline;
 };
 
 /// Ends a minimisation whose steps still gain something, but together next to nothing.
 class Progress : public ceres::IterationCallback {
 public:
     ceres::CallbackReturnType operator()(const ceres::IterationSummary& iteration) override {
-        // That of a rejected step is higher.
-        const double cost =
-            _costs.empty() ? iteration.cost : std::min(_costs.back(), iteration.cost);
-        _costs.push_back(cost);
+        const bool moved = _costs.empty() || iteration.step_is_successful;
+        _costs.push_back(moved ? iteration.cost : _costs.back());
         if (_costs.size() <= kPatience) return ceres::SOLVER_CONTINUE;
-        const double before = _costs[_costs.size() - 1 - kPatience];
-        return before - cost < kWorthwhile * cost ? ceres::SOLVER_TERMINATE_SUCCESSFULLY
-                                                  : ceres::SOLVER_CONTINUE;
+        const auto [least, greatest] =
+            std::minmax_element(_costs.end() - 1 - kPatience, _costs.end());
+        return *greatest - *least < kWorthwhile * *least ? ceres::SOLVER_TERMINATE_SUCCESSFULLY
+                                                         : ceres::SOLVER_CONTINUE;
     }
 
 private:
@@ -112,12 +133,7 @@ public:
         for (auto& point : bundle.points) {
             _hasFreePoints |= declare(point.position, kEliminated, point.isFixed) && !point.isFixed;
         }
-        for (const auto& seen : bundle.observations) {
-            double* const point = bundle.points[seen.ptIdx].position.data();
-            if (_problem.HasManifold(point)) continue;
-            _problem.SetManifold(point,
-                                 &_seenPoints.emplace_back(bundle.cameras[seen.camIdx].centre));
-        }
+        setManifoldsOfPoints(bundle);
         for (auto& point : bundle.tiePoints) declare(point.position, kEliminated, true);
         for (auto& camera : bundle.cameras) {
             declare(camera.focalScale, kKept, camera.isFixed);
@@ -126,9 +142,12 @@ public:
         declare(bundle.angleBias, kKept, !bundle.estimateAngleBias);
     }
 
-    ceres::Solver::Summary run() {
+    ceres::Solver::Summary run(int maxIterations) {
         ceres::Solver::Options options;
-        options.max_num_iterations = kMaxIterations;
+        options.max_num_iterations = maxIterations;
+        options.initial_trust_region_radius = kWideTrustRegion;
+        // The way to the least cost is often a bent valley, and they cut its corners.
+        options.use_nonmonotonic_steps = true;
         options.function_tolerance = kSettled;
         options.max_trust_region_radius = kLargestTrustRegion;
         options.num_threads = std::clamp(std::thread::hardware_concurrency(), 1u, kThreads);
@@ -146,6 +165,31 @@ public:
 
 private:
     enum SchurGroup { kEliminated, kKept };
+
+    void setManifoldsOfPoints(BundleProblem& bundle) {
+        struct View {
+            const double* firstCamera = nullptr;
+            double baseline = 0;
+        };
+        std::vector<View> views(bundle.points.size());
+        for (const auto& seen : bundle.observations) {
+            const double* const camera = bundle.cameras[seen.camIdx].centre.data();
+            View& view = views[seen.ptIdx];
+            if (!view.firstCamera) view.firstCamera = camera;
+            view.baseline = std::max(view.baseline, distance(view.firstCamera, camera));
+        }
+        for (std::size_t n = 0; n < views.size(); ++n) {
+            const auto [camera, baseline] = views[n];
+            if (!camera) continue;
+            double* const point = bundle.points[n].position.data();
+            _seenPoints.emplace_back(Eigen::Vector3d(camera),
+                                     baseline > 0 ? baseline : distance(camera, point));
+            _problem.SetManifold(point, &_seenPoints.back());
+        }
+    }
+    static double distance(const double* a, const double* b) {
+        return (Eigen::Vector3d(a) - Eigen::Vector3d(b)).norm();
+    }
 
     static ceres::Problem::Options problemOptions() {
         ceres::Problem::Options options;
@@ -183,15 +227,24 @@ private:
 }  // namespace
 
 Outcome minimise(BundleProblem& bundle, quarnel::vision::BundleAdjusterReport& report) {
-    const ceres::Solver::Summary summary = Minimiser(bundle).run();
-    report.numThreadsUsed = summary.num_threads_used;
-    report.numIterations = static_cast<int>(summary.iterations.size());
-    report.residualEvaluationTimeMs = 1000 * summary.residual_evaluation_time_in_seconds;
-    report.jacobianEvaluationTimeMs = 1000 * summary.jacobian_evaluation_time_in_seconds;
-    report.linearSolverTimeMs = 1000 * summary.linear_solver_time_in_seconds;
-    if (!summary.IsSolutionUsable()) return Outcome::Unusable;
-    return summary.termination_type == ceres::NO_CONVERGENCE ? Outcome::Unfinished
-                                                             : Outcome::Settled;
+    Minimiser minimiser(bundle);
+    while (true) {
+        const int stepsLeft = std::max(0, kMaxIterations - report.numIterations);
+        const ceres::Solver::Summary run = minimiser.run(stepsLeft);
+        report.numThreadsUsed = run.num_threads_used;
+        report.numIterations += static_cast<int>(run.iterations.size());
+        report.residualEvaluationTimeMs += 1000 * run.residual_evaluation_time_in_seconds;
+        report.jacobianEvaluationTimeMs += 1000 * run.jacobian_evaluation_time_in_seconds;
+        report.linearSolverTimeMs += 1000 * run.linear_solver_time_in_seconds;
+        if (!run.IsSolutionUsable()) return Outcome::Unusable;
+        if (run.termination_type == ceres::NO_CONVERGENCE) return Outcome::Unfinished;
+
+        // Steps that a narrow trust region holds back gain little anywhere.
+        const bool wasHeldBack =
+            !run.iterations.empty() && run.iterations.back().trust_region_radius < kWideTrustRegion;
+        const double gain = run.initial_cost - run.final_cost;
+        if (!wasHeldBack || gain <= kWorthwhile * run.final_cost) return Outcome::Settled;
+    }
 }
 
 }  // namespace Halvor

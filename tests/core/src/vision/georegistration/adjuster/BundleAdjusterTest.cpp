@@ -100,12 +100,13 @@ TEST(BundleAdjusterPeerTest, ReachesTheCostOfSciPy) {
     }
 }
 
-TEST(BundleAdjusterMismatchTest, ReachesTheLeastCostOrSaysThatItDidNot) {
-    constexpr int kCameras = 5, kPoints = 60;
+/// How many of ten adjustments reach their least cost; each may only say so if it does.
+int countReached(int cameraCount, double mismatch) {
+    constexpr int kPoints = 60;
     int reached = 0;
     for (int scene = 0; scene < 10; ++scene) {
         std::vector<tmv_camera> cameras, estimates;
-        for (int i = 0; i < kCameras; ++i) {
+        for (int i = 0; i < cameraCount; ++i) {
             const tnl_vector_3 centre =
                 tnl_vector_3(200 * i, 0, -1000) + 10 * tnl_vector_3::Random();
             const tnl_vector_4 turn(0, 0, 0, 1), error = 0.005 * tnl_vector_4::Random();
@@ -120,10 +121,10 @@ TEST(BundleAdjusterMismatchTest, ReachesTheLeastCostOrSaysThatItDidNot) {
                              tnl_vector_3(500, 400, 100).cwiseProduct(tnl_vector_3::Random()));
         }
         BundleAdjuster adjuster;
-        adjuster.setCameras(estimates, std::vector(kCameras, kVariable));
+        adjuster.setCameras(estimates, std::vector(cameraCount, kVariable));
         adjuster.setPoints(points, std::vector(kPoints, kVariable));
-        for (int i = 0; i < kCameras * kPoints; ++i) {
-            const double error = i % 50 == 0 ? 300 : 0.5;
+        for (int i = 0; i < cameraCount * kPoints; ++i) {
+            const double error = i % 50 == 0 ? mismatch : 0.5;
             adjuster.addObservation(i / kPoints, i % kPoints,
                                     tmv_project(cameras[i / kPoints], points[i % kPoints]) +
                                         error * tnl_vector_2::Random(),
@@ -135,7 +136,13 @@ TEST(BundleAdjusterMismatchTest, ReachesTheLeastCostOrSaysThatItDidNot) {
         for (int i = 0; i < 3; ++i) adjuster.solve();
         EXPECT_GT(adjuster.getReport().rmsObservationsFinal, 0.999 * rms);
     }
-    EXPECT_GE(reached, 5);
+    return reached;
+}
+
+TEST(BundleAdjusterLeastCostTest, IsReachedOrSaidNotToBe) {
+    EXPECT_GE(countReached(5, 300), 5);
+    // Two cameras that look the same way hardly tell their focal lengths.
+    EXPECT_GE(countReached(2, 0.5), 9);
 }
 
 /// Two cameras that look along z, and three points.
