@@ -258,8 +258,9 @@ void H264Syntax::pushSlice(const Unit& unit, const NALU& head, Pictures& complet
 
 void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::uint64_t offset) {
     if (slice.isValid()) {
-        _orderCount = _order.next(slice, *headers.sps);
-        _restarts += slice.restartsOrder();
+        const avc::SlicedPicture picture(slice, slice.isReference, slice.isIDR);
+        _orderCount = _order.next(picture, avc::OrderRules(*headers.sps));
+        _restarts += picture.restartsOrder();
     }
     headers.orderCount = _orderCount;
     const std::int64_t rank = (_restarts << 32) + _orderCount;

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "libs/avc/PictureOrder.h"
 #include "plugins/h264decoder/EntryPoints.h"
 #include "plugins/h264decoder/LossWatch.h"
 #include "plugins/libav/decoding/StreamSyntax.h"
@@ -67,7 +68,7 @@ private:
 
     EntryPoints _entryPoints;
     LossWatch _losses;
-    PictureOrder _order;
+    avc::PictureOrder _order;
     std::int32_t _orderCount = 0;
     std::int64_t _restarts = 0;  ///< Of the order counts.
 };

@@ -3,7 +3,8 @@
 #include <deque>
 #include <optional>
 
-#include "plugins/h264decoder/PictureOrder.h"
+#include "plugins/h264decoder/Slice.h"
+#include "quarnel/codecs/h264/SequenceParameterSet.h"
 
 namespace quarnel::plugins {
 

@@ -111,15 +111,15 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     const int fields = readFields(std::exchange(_timing, std::nullopt));
 
     const bool isIDR = nalu.getType() == NALU::IDR_SLICE;
-    const codecs::h264::SlicedPicture picture(*slice, nalu.getReferenceIDC() != 0, isIDR);
+    const avc::SlicedPicture picture(*slice, nalu.getReferenceIDC() != 0, isIDR);
     // The first slice may be lost. Some encoders give all their pictures the same numbers.
     const bool goesOn = std::exchange(_lastPicture, picture) == picture;
     if (goesOn && slice->getFirstMBInSlice() != 0) return;
 
-    const std::int32_t order = _order.next(picture, _slices.sequence());
+    const std::int32_t order = _order.next(picture, avc::OrderRules(_slices.sequence()));
     if (!slice->getFieldPicFlag()) _firstField.reset();
     if (slice->getFieldPicFlag() && isSecondField(static_cast<int>(slice->getFrameNum()))) return;
-    _references += isIDR;
+    _references += picture.restartsOrder();
     add({takeTime(offset), fields}, (_references << 32) + order);
 }
 

@@ -4,10 +4,10 @@
 #include <deque>
 #include <optional>
 
-#include "core/src/codecs/h264/PictureOrder.h"
 #include "core/src/codecs/h264/SliceReader.h"
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "core/src/vision/VideoTimes.h"
+#include "libs/avc/PictureOrder.h"
 
 namespace quarnel::vision {
 
@@ -44,9 +44,9 @@ private:
     const VideoTimes& _times;
     codecs::StartCodeScanner _scanner;
     codecs::h264::SliceReader _slices;
-    codecs::h264::PictureOrder _order;
+    avc::PictureOrder _order;
     std::deque<Decoded> _waiting;  ///< In the order in which they are shown.
-    std::optional<codecs::h264::SlicedPicture> _lastPicture;
+    std::optional<avc::SlicedPicture> _lastPicture;
     std::int64_t _references = 0;  ///< In MPEG-2; in H.264, the pictures that begin anew.
     std::int64_t _lastPlace = 0;   ///< Of the last MPEG-2 picture.
     bool _hasBegun = false;

@@ -20,7 +20,7 @@ H264Timeline::H264Timeline(const codecs::h264::SequenceParameterSet& sequence,
     _pictureSet.setValidity(true);
 }
 
-std::optional<codecs::h264::SlicedPicture> H264Timeline::parseSliceHeader(ByteSpan slice) const {
+std::optional<avc::SlicedPicture> H264Timeline::parseSliceHeader(ByteSpan slice) const {
     const std::uint8_t type = nal::typeOf(slice);
     const bool isIDR = type == NALU::IDR_SLICE;
     if (!isIDR && type != NALU::NON_IDR_SLICE && type != NALU::SLICE_PARTITION_A) return {};
@@ -36,7 +36,7 @@ std::optional<codecs::h264::SlicedPicture> H264Timeline::parseSliceHeader(ByteSp
         other.setPicParameterSetID(header.getPicParameterSetID());
         header.read(start, _sequence, other);
     }
-    return codecs::h264::SlicedPicture(header, nal::isReference(slice), isIDR);
+    return avc::SlicedPicture(header, nal::isReference(slice), isIDR);
 }
 
 bool H264Timeline::isAccessUnitFinished(ByteSpan unit, ByteSpan next) const {
@@ -54,7 +54,7 @@ std::optional<std::uint32_t> H264Timeline::advance(ByteSpan slice) {
     const auto picture = parseSliceHeader(slice);
     if (!picture) return std::nullopt;
 
-    const std::int32_t count = _progress.order.next(*picture, _sequence);
+    const std::int32_t count = _progress.order.next(*picture, avc::OrderRules(_sequence));
     if (count == 0) {
         _progress.base += _progress.elapsed;
         _progress.elapsed = 0;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/src/codecs/h264/PictureOrder.h"
 #include "core/src/protocols/rtp/Bytes.h"
+#include "libs/avc/PictureOrder.h"
 #include "quarnel/codecs/h264/PictureParameterSet.h"
 #include "quarnel/codecs/h264/SequenceParameterSet.h"
 #include "quarnel/protocols/rtp/H264VideoPacketizer.h"
@@ -30,10 +30,10 @@ private:
     struct Progress {
         std::uint32_t base = 0;     ///< The time of the last picture with the order count 0.
         std::uint32_t elapsed = 0;  ///< The duration of the pictures from that one on.
-        codecs::h264::PictureOrder order;
+        avc::PictureOrder order;
     };
 
-    std::optional<codecs::h264::SlicedPicture> parseSliceHeader(ByteSpan slice) const;
+    std::optional<avc::SlicedPicture> parseSliceHeader(ByteSpan slice) const;
 
     codecs::h264::SequenceParameterSet _sequence;
     codecs::h264::PictureParameterSet _pictureSet;
