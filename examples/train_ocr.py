@@ -30,6 +30,22 @@ FEW = 8  # labelled samples of a character leave out most backgrounds
 SAMPLES = 400  # drawn of a character, which show what varies in its cells
 
 
+def positive(text):
+    number = int(text)
+    if number < 1:
+        raise ValueError
+    return number
+
+
+def size(text):
+    width, height = map(positive, text.split("x"))
+    return width, height
+
+
+def shade(text):
+    return ImageColor.getcolor(text, "L")
+
+
 def texture(rng):
     """A random picture with as much coarse as fine detail: harder to read text on than most."""
     layers = sum(
@@ -58,10 +74,12 @@ def place_in_cell(font, options):
 
 def samples_of_font(options, rng):
     """Pages full of random text, cut into (character, cell) pairs."""
-    font = ImageFont.truetype(options.font, options.size)
+    try:
+        font = ImageFont.truetype(options.font, options.size)
+    except OSError:
+        sys.exit(f"{options.font}: not a font file")
     x, y = place_in_cell(font, options)
-    ink = ImageColor.getcolor(options.colour, "L")
-    edge = 0 if ink > 127 else 255
+    edge = 0 if options.colour > 127 else 255
     width, height = options.cell
     letters = list(options.characters)
     places = [(left, top) for top in range(4, PAGE[1] - height - 4, height + 6)
@@ -79,8 +97,8 @@ def samples_of_font(options, rng):
         cells = []
         for left, top in places:
             letter = letters[rng.integers(len(letters))]
-            draw.text((left + x, top + y), letter, font=font, fill=ink, stroke_width=options.outline,
-                      stroke_fill=edge)
+            draw.text((left + x, top + y), letter, font=font, fill=options.colour,
+                      stroke_width=options.outline, stroke_fill=edge)
             cells.append((letter, left, top))
         page = coded(np.asarray(page), rng)
         for letter, left, top in cells:
@@ -94,13 +112,17 @@ def samples_of_labels(options, rng):
     for line in open(options.samples, encoding="utf-8"):
         if not line.strip():
             continue
-        name, left, top, text = line.rstrip("\n").split(" ", 3)
+        try:
+            name, left, top, text = line.rstrip("\n").split(" ", 3)
+            left, top = int(left), int(top)
+        except ValueError:
+            sys.exit(f"Not a picture, two numbers and a text: {line.rstrip()}")
         frame = np.asarray(Image.open(folder / name).convert("L"), dtype=np.float32)
         for i, letter in enumerate(text):
-            x, y = int(left) + int(i * options.pitch + 0.5), int(top)
-            cell = frame[y:y + height, x:x + width]
+            x = left + int(i * options.pitch + 0.5)
+            cell = frame[top:top + height, x:x + width]
             if cell.shape != (height, width):
-                sys.exit(f"The text leaves the picture: {line}")
+                sys.exit(f"The text leaves the picture: {line.rstrip()}")
             if letter != " ":
                 for _ in range(options.copies):
                     yield letter, cell + rng.normal(0, 4, cell.shape)
@@ -131,32 +153,35 @@ def share_read(model, letters, cells, truth):
 def main():
     parser = argparse.ArgumentParser(description=__doc__,
                                      formatter_class=argparse.RawDescriptionHelpFormatter)
-    size = lambda text: tuple(int(part) for part in text.split("x"))
     parser.add_argument("model", help="the file to write")
     parser.add_argument("--cell", type=size, required=True, help="width x height in pixels")
-    parser.add_argument("--components", type=int,
+    parser.add_argument("--components", type=positive,
                         help="for each character; the larger the cell, the more by default")
     parser.add_argument("--seed", type=int, default=1)
     source = parser.add_mutually_exclusive_group(required=True)
     source.add_argument("--font", help="a font file")
     source.add_argument("--samples", help="a file of labels")
-    parser.add_argument("--size", type=int, default=20, help="the font's, in pixels")
+    parser.add_argument("--size", type=positive, default=20, help="the font's, in pixels")
     parser.add_argument("--outline", type=int, default=0, help="its width in pixels")
-    parser.add_argument("--colour", default="white",
+    parser.add_argument("--colour", type=shade, default="white",
                         help="of the text, such as #00FF00; dark text gets a white outline")
     parser.add_argument("--characters", default="0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ.:-+")
     parser.add_argument("--pictures", nargs="*", help="what the text lies on in the video")
-    parser.add_argument("--pages", type=int,
+    parser.add_argument("--pages", type=positive,
                         help=f"pictures of text to draw; by default for {SAMPLES} of each character")
     parser.add_argument("--pitch", type=float, help="from one labelled cell to the next")
-    parser.add_argument("--copies", type=int, default=8, help="noisy copies of a labelled cell")
+    parser.add_argument("--copies", type=positive, default=8, help="noisy copies of a labelled cell")
     options = parser.parse_args()
+    if not options.characters.strip():
+        parser.error("--characters names none")
     options.pitch = options.pitch or options.cell[0]
     # Large cells show more of the ground, and more of it varies.
     options.components = options.components or min(max(options.cell[0] * options.cell[1] // 15, 16), 64)
 
     rng = np.random.default_rng(options.seed)
     samples = list((samples_of_font if options.font else samples_of_labels)(options, rng))
+    if not samples:
+        sys.exit("There are no characters to learn.")
     truth = np.array([letter for letter, _ in samples])
     cells = np.array([cell.ravel() for _, cell in samples]) / 255
     # The characters' given order, in which digits need no "Map" elements; then any others.
@@ -185,4 +210,7 @@ def main():
 
 
 if __name__ == "__main__":
-    main()
+    try:
+        main()
+    except (OSError, ValueError) as error:
+        sys.exit(f"train_ocr.py: {error}")
