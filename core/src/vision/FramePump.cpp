@@ -8,22 +8,27 @@ using enum VideoSource::StatusEnum;
 using std::chrono::steady_clock;
 
 FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-                     codecs::PictureWatch::FindWhole findWhole, TimeAfter timeAfter)
+                     codecs::PictureWatch::FindWhole findWhole, FindTime findTime)
     : _times(times),
       _decoder(decoder),
       _findWhole(std::move(findWhole)),
-      _timeAfter(std::move(timeAfter)),
+      _findTime(std::move(findTime)),
       _knownSize(times.fileSize()) {
     restart({});
 }
 
 void FramePump::restart(ByteRange range) {
-    _timestamp.reset();
-    _lastTime = {};
     _waiting.reset();
-    _decodedFrames = 0;
     _start = range.start;
     _end = range.end;
+    _hasSoughtTime = false;
+    begin();
+}
+
+void FramePump::begin() {
+    _timestamp.reset();
+    _lastTime = {};
+    _decodedFrames = 0;
     _isDrained = _isCutShort = false;
     _endStatus = END_OF_STREAM;
     _codec = codecs::CodecGuard(_times.codec());
@@ -32,7 +37,7 @@ void FramePump::restart(ByteRange range) {
     _nextBeginning.reset();
     _waitingPacket = {};
     _isDamaged = false;
-    openAt(range.start);
+    openAt(_start);
 }
 
 void FramePump::openAt(std::uint64_t offset) {
@@ -73,16 +78,41 @@ FramePump::StatusEnum FramePump::deliver(Image& image) {
 
 FramePump::StatusEnum FramePump::decode(Image& image) {
     for (;;) {
-        while (!_decoder.decode(image)) {
-            if (const StatusEnum status = feed(); status != SUCCESS) return status;
-        }
-        ++_decodedFrames;
+        if (const StatusEnum status = decodeNext(image); status != SUCCESS) return status;
         const auto time = findTimestamp();
+        if (!_lastTime.time && !_hasSoughtTime) {
+            findFirstTime(image);
+            continue;
+        }
         // After a long gap, the numbers in H.264 video no longer tell a decoder the order.
         if (time && _isDamaged && time < _timestamp) continue;
         _timestamp = time;
         return SUCCESS;
     }
+}
+
+FramePump::StatusEnum FramePump::decodeNext(Image& image) {
+    while (!_decoder.decode(image)) {
+        if (const StatusEnum status = feed(); status != SUCCESS) return status;
+    }
+    ++_decodedFrames;
+    return SUCCESS;
+}
+
+/// Only the first frame that has a time tells those of the frames before it. Reads on to that
+/// frame, and begins again.
+void FramePump::findFirstTime(Image& image) {
+    constexpr std::ptrdiff_t kMostUntimed = 600;  // ten seconds, or no more may ever come
+    std::ptrdiff_t frames = _lastTime.frames;
+    while (!_lastTime.time && frames < kMostUntimed && decodeNext(image) == SUCCESS) {
+        frames += 1 + _decoder.getFramesSkipped();
+        findTimestamp();
+    }
+    const auto time = _lastTime.time;
+    image.releaseReference();  // to the memory of the decoder
+    begin();
+    _lastTime = {time, -frames};
+    _hasSoughtTime = true;
 }
 
 /// ISO/IEC 13818-1 clause 2.7.4 wants a time only every 0.7 seconds. The other frames
@@ -97,7 +127,7 @@ std::optional<std::uint64_t> FramePump::findTimestamp() {
     _isDamaged |= hasErrors;
     _lastTime.frames += 1 + _decoder.getFramesSkipped();
     if (!_lastTime.time) return std::nullopt;
-    return _timeAfter(*_lastTime.time, _lastTime.frames, _packets->offset());
+    return _findTime(*_lastTime.time, _lastTime.frames, _packets->offset());
 }
 
 FramePump::StatusEnum FramePump::feed() {

@@ -20,13 +20,14 @@ class FramePump {
 public:
     using StatusEnum = VideoSource::StatusEnum;
 
-    /// Gives the time of a frame that lacks one: so many after that at `time`, near the offset.
-    using TimeAfter = std::function<std::optional<std::uint64_t>(
-        std::uint64_t time, std::size_t frames, std::uint64_t offset)>;
+    /// Gives the time of a frame that lacks one: so many after that at `time`, near the offset, or
+    /// before it if the number is negative.
+    using FindTime = std::function<std::optional<std::uint64_t>(
+        std::uint64_t time, std::ptrdiff_t frames, std::uint64_t offset)>;
 
     /// Stands at the start of the input. The times and the decoder are borrowed.
     FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-              codecs::PictureWatch::FindWhole findWhole, TimeAfter timeAfter);
+              codecs::PictureWatch::FindWhole findWhole, FindTime findTime);
 
     /// Forgets all that was read, and goes on with the pictures that begin in `range`. The decoder
     /// keeps its number of frames to skip.
@@ -59,8 +60,11 @@ public:
     }
 
 private:
+    void begin();
     void openAt(std::uint64_t offset);
     StatusEnum decode(Image& image);
+    StatusEnum decodeNext(Image& image);
+    void findFirstTime(Image& image);
     StatusEnum deliver(Image& image);
     std::optional<std::uint64_t> findTimestamp();
     StatusEnum give(const codecs::mpeg2::PESPacket& packet, std::optional<std::uint64_t> time);
@@ -71,7 +75,7 @@ private:
     VideoTimes& _times;
     codecs::VideoDecoder& _decoder;
     codecs::PictureWatch::FindWhole _findWhole;
-    TimeAfter _timeAfter;
+    FindTime _findTime;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
     bool _isCutShort = false;  ///< Drained before its time.
@@ -87,8 +91,9 @@ private:
     std::optional<std::uint64_t> _timestamp;
     struct {
         std::optional<std::uint64_t> time;  ///< That a frame had.
-        unsigned int frames = 0;            ///< Since then.
+        std::ptrdiff_t frames = 0;          ///< Since then; negative before the first.
     } _lastTime;
+    bool _hasSoughtTime = false;  ///< For the frames before the first that has one.
     struct {
         const codecs::mpeg2::PESPacket* packet = nullptr;
         std::optional<std::uint64_t> time;  ///< Of the picture that begins in it.

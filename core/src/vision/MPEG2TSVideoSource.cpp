@@ -73,8 +73,8 @@ public:
           _frames(
               _survey.times(), decoder,
               [this](std::uint64_t offset) { return _survey.findWhole(offset); },
-              [this](std::uint64_t time, std::size_t frames, std::uint64_t offset) {
-                  return _survey.timeAfter(time, frames, offset);
+              [this](std::uint64_t time, std::ptrdiff_t frames, std::uint64_t offset) {
+                  return _survey.timeOf(time, frames, offset);
               }),
           _accessPoints(accessPoints),
           _wholeFrom(_survey.wholeFrom(0)) {}

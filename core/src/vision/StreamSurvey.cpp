@@ -1,5 +1,6 @@
 #include "core/src/vision/StreamSurvey.h"
 
+#include <cmath>
 #include <list>
 
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
@@ -146,6 +147,21 @@ std::uint64_t StreamSurvey::goBack(std::uint64_t offset, int accessPoints) const
     return offset;
 }
 
+std::optional<std::uint64_t> StreamSurvey::timeOf(std::uint64_t time, std::ptrdiff_t frames,
+                                                  std::uint64_t offset) {
+    if (frames >= 0) return timeAfter(time, frames, offset);
+    // Frames are taken to be as far apart before the first time as behind it.
+    double period = _statedPeriod;
+    for (std::ptrdiff_t later = -frames; later > 0; later /= 2) {
+        if (const auto end = timeAfter(time, later, offset)) {
+            period = static_cast<double>(*end - time) / static_cast<double>(later);
+            break;
+        }
+    }
+    const auto distance = static_cast<std::uint64_t>(std::llround(-frames * period));
+    return distance > 0 && distance < time ? std::optional(time - distance) : std::nullopt;
+}
+
 std::optional<std::uint64_t> StreamSurvey::timeAfter(std::uint64_t time, std::size_t frames,
                                                      std::uint64_t offset) {
     constexpr int kFurthest = 64;
@@ -213,7 +229,8 @@ std::uint64_t StreamSurvey::wholeFrom(std::uint64_t offset) {
     const bool isFound =
         _video.type == MPEG2TSVideoSource::H264 && _indexer->getNextAccessPoint(offset, offset);
     const auto accessPoint = isFound ? _times->find(offset, FORWARD) : std::nullopt;
-    return accessPoint ? accessPoint->time : 0;
+    const bool isTimed = accessPoint && accessPoint->offset == offset;
+    return isTimed ? accessPoint->time : 0;
 }
 
 std::optional<codecs::PictureWatch::Recovery> StreamSurvey::findWhole(std::uint64_t offset) {

@@ -42,10 +42,10 @@ public:
     VideoTimes& times() { return *_times; }
     /// 0 when the stream does not tell.
     unsigned int ticksPerFrame() const { return _ticksPerFrame; }
-    /// Of the frame that is shown so many after one that has a time, near a packet in the file;
-    /// nothing when it can't be told.
-    std::optional<std::uint64_t> timeAfter(std::uint64_t time, std::size_t frames,
-                                           std::uint64_t offset);
+    /// Of the frame that is shown so many after one that has a time, or before it if the number is
+    /// negative, near a packet in the file; nothing when it can't be told.
+    std::optional<std::uint64_t> timeOf(std::uint64_t time, std::ptrdiff_t frames,
+                                        std::uint64_t offset);
     /// When the last frame is shown, which need not have a time of its own.
     std::uint64_t lastTime() const { return _lastTime; }
 
@@ -72,6 +72,8 @@ private:
         bool operator==(const Place&) const = default;
     };
 
+    std::optional<std::uint64_t> timeAfter(std::uint64_t time, std::size_t frames,
+                                           std::uint64_t offset);
     std::shared_ptr<codecs::ByteSource> openVideo() const;
     FrameTimes walk(std::uint64_t from) const;
     std::uint64_t goBack(std::uint64_t offset, int accessPoints) const;

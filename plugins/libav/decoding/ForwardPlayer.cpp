@@ -46,6 +46,7 @@ bool ForwardPlayer::advance() {
         _coded.pop_front();
     } else if (const auto unit = _splitter.next(false)) {
         _syntax->push(*unit, _coded);
+        passOver(*unit);
     } else if (!_flushing) {
         return false;
     } else if (const auto lastUnit = _splitter.next(true)) {
@@ -59,6 +60,15 @@ bool ForwardPlayer::advance() {
         }
     }
     return true;
+}
+
+/// A picture from before the first headers is dropped, and its timestamp with it.
+void ForwardPlayer::passOver(const Unit& unit) {
+    if (_syntax->latestInfo()) return;
+    const UnitRole role = _syntax->roleOf(unit.payload());
+    const bool isPicture = role == UnitRole::DependentPicture || role == UnitRole::OpenKeyPicture ||
+                           role == UnitRole::ClosedKeyPicture;
+    if (isPicture) takeTimestamp(unit.offset);
 }
 
 void ForwardPlayer::decode(CodedPicture coded) {

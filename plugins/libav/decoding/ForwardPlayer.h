@@ -47,6 +47,7 @@ private:
     void noticeReordering(const CodedPicture& coded);
     bool openDecoder();
     bool prepareDecoder();
+    void passOver(const Unit& unit);
     std::optional<std::uint64_t> takeTimestamp(std::uint64_t offset);
     void send(const CodedPicture& coded, std::int64_t number);
     void sendPacket(ByteSpan bytes, std::int64_t number);

@@ -546,7 +546,10 @@ test::Bytes recut(const test::Bytes& stream, std::size_t length) {
         next->getPayload()->peek(bytes, next->getPayload()->getLength());
         if (next->hasPresentationTimestamp()) {
             const std::uint64_t shown = next->getPresentationTimestamp();
-            const std::size_t start = video.size() + bytes.find(std::string("\0\0\1", 3));
+            // In MPEG-2, that is where its own header begins, and not those of its group.
+            const bool isMPEG2 = bytes.starts_with(std::string("\0\0\1", 3));
+            const std::size_t start =
+                video.size() + bytes.find(std::string("\0\0\1\0", isMPEG2 ? 4 : 3));
             pictures.push_back(
                 {start, shown,
                  next->hasDecodingTimestamp() ? next->getDecodingTimestamp() : shown});
@@ -590,6 +593,24 @@ TEST(VideoSource, ReadsPacketsThatAreNotCutAtPictures) {
             expectToGiveSound(all, cut);
             expectSeeksToGive(all, cut);
         }
+    }
+}
+
+TEST(VideoSource, KnowsTheTimesOfFramesBeforeTheFirstThatHasOne) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip whole({.video = codec, .frames = 200, .keyInterval = 25, .bFrames = 2});
+        Player player(whole.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        // The first packet begins with pictures that lack what they lean on, and has their time.
+        test::Bytes stream = recut(whole.bytes(), 20'000);
+        stream.erase(stream.begin() + 3 * 188, stream.begin() + stream.size() / 188 / 4 * 188);
+        const Clip clip(stream);
+        Player cut(clip.path());
+        ASSERT_EQ(cut.source.initialize(), SUCCESS);
+        const Frames frames = cut.readToEnd();
+        ASSERT_GT(frames.size(), 100u);
+        EXPECT_EQ(frames, Frames(all.end() - frames.size(), all.end())) << codec;
     }
 }
 

@@ -101,6 +101,7 @@ StreamParser::StateEnum StreamParser::seekSequence() {
 
 StreamParser::StateEnum StreamParser::seekHeader() {
     while (_sequence.isSet() ? !endsSlices(_units.code()) : _units.code() != kSequenceCode) {
+        if (_units.code() == kPictureCode) takeTimestamp();  // it is passed over with its picture
         if (!_units.next()) return STATE_NEED_DATA;
     }
     _userData.clear();
