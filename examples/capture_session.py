@@ -96,4 +96,9 @@ if __name__ == "__main__":
     parser.add_argument("--frames", type=int, default=60, help="length of the take (default 60)")
     parser.add_argument("--seed", type=int, default=1, help="of the performer (default 1)")
     arguments = parser.parse_args()
-    run(arguments.folder.resolve(), arguments.frames, arguments.seed)
+    if arguments.frames < 1 or arguments.seed < 0:
+        parser.error("a take has at least one frame, and its seed is not negative")
+    try:
+        run(arguments.folder.resolve(), arguments.frames, arguments.seed)
+    except OSError as error:
+        sys.exit(f"capture_session.py: {error}")

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstring>
 #include <iostream>
+#include <string>
 
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/protocols/rtsp/Server.h"
@@ -40,11 +41,12 @@ int main(int argc, char** argv) {
     sigaddset(&signals, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
+    const std::string address = argc > 3 ? argv[3] : "0.0.0.0";
     quarnel::protocols::rtsp::Server server;
     server.setBaseMediaDirectory(argv[1]);
     server.setMPEG2TSPacketizerStreamingMode(!wholeStreams);
-    if (!server.initialize() || !server.start(port, argc > 3 ? argv[3] : "0.0.0.0")) {
-        std::cerr << "rtsp_server: cannot listen on port " << port << '\n';
+    if (!server.initialize() || !server.start(port, address)) {
+        std::cerr << "rtsp_server: cannot listen on " << address << ':' << port << '\n';
         return 1;
     }
     server.getServerPort(port);
