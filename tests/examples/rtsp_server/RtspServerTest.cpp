@@ -33,5 +33,13 @@ TEST(RtspServer, SendsWholeTransportStreamsWhenAsked) {
         testing::HasSubstr("audio"));
 }
 
+TEST(RtspServer, NamesTheAddressThatItCannotUse) {
+    const TemporaryDirectory folder;
+    const ProcessResult result =
+        Process({buildPath("bin/rtsp_server"), folder.path(), "0", "192.0.2.1"}).wait();
+    EXPECT_EQ(result.status, 1);
+    EXPECT_EQ(result.errors, "rtsp_server: cannot listen on 192.0.2.1:0\n");
+}
+
 }  // namespace
 }  // namespace quarnel::test
