@@ -34,6 +34,7 @@ bool RANSACBase::run() {
     std::iota(_permutation.begin(), _permutation.end(), 0);
     search([this](Sample& sample) { drawSample(_pairs.size(), sample); });
     searchApart();
+    settleBest();
     if (_inliers.empty()) return false;
     return isCredible(
         Evidence(_pairs, _bestError, {_sigma, _threshold, errorDimensions(), repetition()}));
@@ -187,15 +188,36 @@ void RANSACBase::refitFrom(double reach) {
 }
 
 bool RANSACBase::refitWithin(double bound) {
-    Sample near;
-    for (const Pair& pair : _pairs) {
-        if (!(_fitted(pair) < bound)) continue;
-        near.a.push_back(pair.a);
-        near.b.push_back(pair.b);
-    }
+    std::vector<bool> mask;
+    for (const Pair& pair : _pairs) mask.push_back(_fitted(pair) < bound);
+    const Sample near = pairsIn(mask);
     if (std::ssize(near.a) <= _sampleSize) return false;
     tryFit(near);
     return true;
+}
+
+// The score alone keeps a relation that a lone mismatch has bent, since that costs less than it,
+// and one that misses a lone match where the others leave it free.
+void RANSACBase::settleBest() {
+    std::vector<bool> mask;
+    getInlierMask(mask);
+    if (_inliers.empty() || !settle(mask)) return;
+    const Sample previous = _bestSample;
+    const int before = numInliers();
+    _bestScore = std::numeric_limits<double>::max();
+    if (tryFit(pairsIn(mask)) && 2 * numInliers() > before) return;
+    _bestScore = std::numeric_limits<double>::max();
+    tryFit(previous);
+}
+
+RANSACBase::Sample RANSACBase::pairsIn(const std::vector<bool>& mask) const {
+    Sample chosen;
+    for (std::size_t i = 0; i < mask.size(); ++i) {
+        if (!mask[i]) continue;
+        chosen.a.push_back(_pairs[i].a);
+        chosen.b.push_back(_pairs[i].b);
+    }
+    return chosen;
 }
 
 void RANSACBase::updateIterationLimit() {

@@ -74,6 +74,9 @@ protected:
     virtual double inlierThreshold(double sigma) const = 0;
     /// Fits the hypotheses of one sample and passes each to `keepBest`.
     virtual void fitSample(const Points& a, const Points& b) = 0;
+    /// Judges inliers without what they do to the relation themselves. False when that changes
+    /// none.
+    virtual bool settle(std::vector<bool>& /*inliers*/) const { return false; }
     /// Whether `fitSample` also takes more matches than one sample has.
     virtual bool fitsMoreThanSamples() const { return false; }
 
@@ -101,6 +104,8 @@ private:
     /// To the matches whose squared error under `_fitted`, which it replaces, is below `bound`.
     /// False when they are too few.
     bool refitWithin(double bound);
+    void settleBest();
+    Sample pairsIn(const std::vector<bool>& mask) const;
     bool hasMajority() const { return 2 * numInliers() > std::ssize(_pairs); }
     void updateIterationLimit();
 

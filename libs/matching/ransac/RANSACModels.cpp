@@ -6,6 +6,7 @@
 #include "libs/checks/Check.h"
 #include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/estimation/tmv_H_is_supported.h"
+#include "libs/multiview/estimation/tmv_settle_H.h"
 #include "libs/multiview/geometry/EpipolarErrorMetrics.h"
 #include "libs/multiview/geometry/HomographyErrorMetrics.h"
 #include "libs/multiview/solvers/Epipolar7ptAlgo.h"
@@ -49,6 +50,17 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
     }
 }
 
+bool RANSACHomography::settle(std::vector<bool>& inliers) const {
+    Points a, b;
+    std::vector<double> weights;
+    for (const Pair& pair : pairs()) {
+        a.push_back(pair.a);
+        b.push_back(pair.b);
+        weights.push_back(pair.weight);
+    }
+    return tmv_settle_H(a, b, weights, inliers);
+}
+
 // A few matches that move alike are hardly mismatches, but too few to exclude it. Where most agree,
 // and not just one beyond the sample, chance need not be ruled out as surely.
 bool RANSACHomography::isCredible(const Evidence& evidence) const {
@@ -73,7 +85,7 @@ bool RANSACHomography::isSupported(const tnl_matrix_3x3& H) const {
     }
     std::vector<bool> inliers;
     getInlierMask(inliers);
-    return tmv_H_is_supported(a, b, inliers, H, threshold(), [&] {
+    return tmv_H_is_supported(a, b, inliers, H, [&] {
         const MultiView::HomographyTransferDistance transfer(H);
         const auto error = [&](int i, int j) {
             return pairs()[i].weight * transfer(pairs()[i].a, pairs()[j].b);

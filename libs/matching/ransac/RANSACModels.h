@@ -19,6 +19,7 @@ private:
     int errorDimensions() const override { return 2; }
     void fitSample(const Points& a, const Points& b) override;
     bool fitsMoreThanSamples() const override { return true; }
+    bool settle(std::vector<bool>& inliers) const override;
     bool isCredible(const Evidence& evidence) const override;
     bool isSupported(const tnl_matrix_3x3& H) const;
 

@@ -70,36 +70,27 @@ double logRootOfDeterminant(const Information::matrix& matrix) {
     return factor.diagonal().array().log().sum();
 }
 
-/// How many other choices of `count` matches, which `rest` leaves free to start and end anywhere,
-/// would agree with it and with each other as well as those that made it `all`.
-double countRivals(const Information& all, const Information& rest, int count, tmv_points_2d places,
-                   const std::vector<bool>& inliers, double squaredRange, double chance) {
+/// The odds that the `count` matches on which a homography rests, and without which the `rest`
+/// leave much open, are mismatches. As many of these as of all matches lie there, and each must
+/// agree with `rest` and with the others as well as those that made it `all`.
+double oddsOfMismatches(const Information& all, const Information& rest, int count, double size,
+                        double mismatches, double chance) {
     // What is known without any match: images lie in the picture.
-    const auto size = std::ranges::count(inliers, true);
     const Information::matrix prior =
         (chance / size * all.inverse_covariance().diagonal()).asDiagonal();
-    const Information::matrix known = rest.inverse_covariance() + prior;
-    const Information::matrix covariance = known.llt().solve(Information::matrix::Identity());
-    int free = 0;
-    for (std::size_t i = 0; i < places.size(); ++i) {
-        if (inliers[i]) continue;
-        free += !(rest.variance_at(tmv_homogenize(places[i]), covariance) < squaredRange);
-    }
-    const double choices =
-        std::exp(std::lgamma(free + count + 1) - std::lgamma(free + 1) - std::lgamma(count + 1));
-    const double gain =
-        logRootOfDeterminant(all.inverse_covariance() + prior) - logRootOfDeterminant(known);
-    return (choices - 1) * std::exp(count * std::log(chance) + gain);
+    const double gain = logRootOfDeterminant(all.inverse_covariance() + prior) -
+                        logRootOfDeterminant(rest.inverse_covariance() + prior);
+    return std::exp(count * std::log(mismatches / size * chance) + gain);
 }
 
 }  // namespace
 
 bool tmv_H_is_supported(tmv_points_2d points1, tmv_points_2d points2,
-                        const std::vector<bool>& inliers, const tnl_matrix_3x3& H, double threshold,
+                        const std::vector<bool>& inliers, const tnl_matrix_3x3& H,
                         const std::function<double()>& chance) {
     // Of the inliers' spread.
     constexpr double kMostUncertainty = 0.055, kMostAmongMatches = 0.035;
-    constexpr double kMostRivals = 1.2;
+    constexpr double kMostOdds = 0.35;
     const auto size = std::ranges::count(inliers, true);
     std::vector<tnl_vector_3> from;
     std::vector<tnl_vector_2> to;
@@ -137,8 +128,8 @@ bool tmv_H_is_supported(tmv_points_2d points1, tmv_points_2d points2,
         rest.remove(point);
         ++removed;
         if (isCertain(rest, picture.whole, kMostUncertainty)) continue;
-        return countRivals(all, rest, removed, points1, inliers, 2 * threshold / squaredError,
-                           chance()) < kMostRivals;
+        return oddsOfMismatches(all, rest, removed, size, points1.size() - size, chance()) <
+               kMostOdds;
     }
     return true;
 }

@@ -9,6 +9,7 @@
 #include "libs/multiview/estimation/SpreadSampler.h"
 #include "libs/multiview/estimation/tmv_H_is_supported.h"
 #include "libs/multiview/estimation/tmv_msac_sampler.h"
+#include "libs/multiview/estimation/tmv_settle_H.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 #include "libs/multiview/tmv_sampson_metrics.h"
 
@@ -52,6 +53,7 @@ void tmv_msac<Model>::run() {
         tries += search([&](std::vector<int>& sample) { apart.draw(sample); });
         if (!(_best.score < bulk.score)) std::swap(_best, bulk);
     }
+    if (_refine_inliers) settle_best();
     if (_best.count > 0 && !is_credible(_best, _best.model, std::max(tries, 1.0))) _best = {};
     _best.mask.resize(n);
 }
@@ -132,6 +134,16 @@ void tmv_msac<Model>::widen_best() {
         if (near == _best.mask || !refit_best(near)) return;
         refine_best();
     }
+}
+
+// The score alone keeps a model that a lone mismatch has bent, since that costs less than it.
+template <class Model>
+void tmv_msac<Model>::settle_best() {
+    std::vector<bool> mask = _best.mask;
+    if (_best.count == 0 || !settle(mask)) return;
+    evaluation previous = std::exchange(_best, {});
+    _best.model = previous.model;
+    if (!refit_best(mask) || 2 * _best.count < previous.count) std::swap(_best, previous);
 }
 
 /// True when it gives a new best model.
@@ -226,6 +238,11 @@ void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& m
     fit_chosen(model);
 }
 
+bool tmv_msac_transform::settle(std::vector<bool>& mask) const {
+    const std::vector<double> weights(data_size(), 1);
+    return _sample_size >= 4 && tmv_settle_H(_points1, _points2, weights, mask);
+}
+
 // Where the points lie in a strip, some homographies stretch or fold it so that they pass near much
 // of the other view. Where many matches end in one point, as in a logo, some take all of the view
 // there. They would outvote the true one.
@@ -318,7 +335,7 @@ bool tmv_msac_transform::is_determined(const std::vector<bool>& mask, const tnl_
 
 bool tmv_msac_transform::is_supported(const std::vector<bool>& mask,
                                       const tnl_matrix_3x3& model) const {
-    return _sample_size < 4 || tmv_H_is_supported(_points1, _points2, mask, model, threshold(),
+    return _sample_size < 4 || tmv_H_is_supported(_points1, _points2, mask, model,
                                                   [&] { return chance_of_inlier(model); });
 }
 

@@ -63,6 +63,8 @@ protected:
     virtual void score(const Model& candidate, evaluation& result) const = 0;
     /// Leaves `model` alone when the inliers do not determine one.
     virtual void refine(const std::vector<bool>& mask, Model& model) = 0;
+    /// Judges inliers without what they do to the model themselves. False when that changes none.
+    virtual bool settle(std::vector<bool>& mask) const = 0;
     /// Whether mismatches fit the model about as well as its inliers, which then say nothing.
     virtual bool is_vacuous(const evaluation& result, const Model& model) = 0;
     /// Whether the best of `tries` models is more than mismatches give by chance.
@@ -86,6 +88,7 @@ private:
     bool refit_best(const std::vector<bool>& mask);
     std::vector<bool> find_near();
     void improve_best();
+    void settle_best();
     bool accept_if_better(const Model& candidate);
     bool should_abandon(double sum, int count, int i, int n) const;
 
@@ -144,6 +147,7 @@ protected:
     void fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) override;
     void score(const tnl_matrix_3x3& candidate, evaluation& result) const override;
     void refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) override;
+    bool settle(std::vector<bool>& mask) const override;
     bool is_vacuous(const evaluation& result, const tnl_matrix_3x3& model) override;
     bool is_credible(const evaluation& best, const tnl_matrix_3x3& model, double tries) override;
 

@@ -10,6 +10,7 @@
 #include "libs/multiview/estimation/tmv_fit_H_sampson.h"
 #include "libs/multiview/estimation/tmv_msac.h"
 #include "libs/multiview/estimation/tmv_msac_sampler.h"
+#include "libs/multiview/estimation/tmv_settle_H.h"
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/numerics/rotations/RotationRepresentations.h"
 #include "tests/libs/checks/RecordedFailures.h"
@@ -139,6 +140,37 @@ TEST(Msac, TellsWhetherAFewMatchesBesideAStripHoldTheWholePicture) {
     }
     EXPECT_GE(right, 125);
     EXPECT_LE(wrong, 8);
+}
+
+TEST(SettleH, JudgesLoneMatchesByTheOthers) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        const PlanarMatches m(seed, 54, kH, 0.3, 0);
+        std::vector<tnl_vector_2> from = tmv_dehomogenize(m.first);
+        std::vector<tnl_vector_2> to = tmv_dehomogenize(m.second);
+        for (int i = 0; i < 50; ++i) {
+            const tnl_vector_2 error = to[i] - tmv_transfer(kH, from[i]);
+            from[i] *= 0.2;
+            to[i] = tmv_transfer(kH, from[i]) + error;
+        }
+        const std::pair<tnl_vector_2, tnl_vector_2> lone[] = {{{1200, 100}, {0, 0}},
+                                                              {{1200, 650}, {0, 0}},
+                                                              {{100, 650}, {0, 0}},
+                                                              {{700, 700}, {9, 12}}};
+        for (int i = 0; i < 4; ++i) {
+            from[50 + i] = lone[i].first;
+            to[50 + i] = tmv_transfer(kH, lone[i].first) + lone[i].second;
+        }
+        const std::vector<double> weights(54, 1);
+        std::vector<bool> right(54, true);
+        right[53] = false;
+        for (const int wronglyJudged : {50, 53}) {
+            std::vector<bool> inliers = right;
+            inliers[wronglyJudged].flip();
+            EXPECT_TRUE(tmv_settle_H(from, to, weights, inliers)) << seed;
+            EXPECT_EQ(inliers, right) << seed;
+            EXPECT_FALSE(tmv_settle_H(from, to, weights, inliers)) << seed;
+        }
+    }
 }
 
 TEST(Msac, IsNotDrawnToWhereMostMatchesEndOrStart) {
