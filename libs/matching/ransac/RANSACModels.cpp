@@ -58,7 +58,7 @@ bool RANSACHomography::settle(std::vector<bool>& inliers) const {
         b.push_back(pair.b);
         weights.push_back(pair.weight);
     }
-    return tmv_settle_H(a, b, weights, inliers);
+    return tmv_settle_H(a, b, weights, _bestHomography, inliers);
 }
 
 // A few matches that move alike are hardly mismatches, but too few to exclude it. Where most agree,

@@ -140,7 +140,7 @@ void tmv_msac<Model>::widen_best() {
 template <class Model>
 void tmv_msac<Model>::settle_best() {
     std::vector<bool> mask = _best.mask;
-    if (_best.count == 0 || !settle(mask)) return;
+    if (_best.count == 0 || !settle(mask, _best.model)) return;
     evaluation previous = std::exchange(_best, {});
     _best.model = previous.model;
     if (!refit_best(mask) || 2 * _best.count < previous.count) std::swap(_best, previous);
@@ -238,9 +238,9 @@ void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& m
     fit_chosen(model);
 }
 
-bool tmv_msac_transform::settle(std::vector<bool>& mask) const {
+bool tmv_msac_transform::settle(std::vector<bool>& mask, const tnl_matrix_3x3& model) const {
     const std::vector<double> weights(data_size(), 1);
-    return _sample_size >= 4 && tmv_settle_H(_points1, _points2, weights, mask);
+    return _sample_size >= 4 && tmv_settle_H(_points1, _points2, weights, model, mask);
 }
 
 // Where the points lie in a strip, some homographies stretch or fold it so that they pass near much

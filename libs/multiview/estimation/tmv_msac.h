@@ -64,7 +64,7 @@ protected:
     /// Leaves `model` alone when the inliers do not determine one.
     virtual void refine(const std::vector<bool>& mask, Model& model) = 0;
     /// Judges inliers without what they do to the model themselves. False when that changes none.
-    virtual bool settle(std::vector<bool>& mask) const = 0;
+    virtual bool settle(std::vector<bool>& mask, const Model& model) const = 0;
     /// Whether mismatches fit the model about as well as its inliers, which then say nothing.
     virtual bool is_vacuous(const evaluation& result, const Model& model) = 0;
     /// Whether the best of `tries` models is more than mismatches give by chance.
@@ -147,7 +147,7 @@ protected:
     void fit(const std::vector<int>& sample, std::vector<tnl_matrix_3x3>& models) override;
     void score(const tnl_matrix_3x3& candidate, evaluation& result) const override;
     void refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) override;
-    bool settle(std::vector<bool>& mask) const override;
+    bool settle(std::vector<bool>& mask, const tnl_matrix_3x3& model) const override;
     bool is_vacuous(const evaluation& result, const tnl_matrix_3x3& model) override;
     bool is_credible(const evaluation& best, const tnl_matrix_3x3& model, double tries) override;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
 
 #include "libs/multiview/solvers/tmv_H_information.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
@@ -12,7 +11,30 @@
 namespace {
 
 /// How far a fit follows the errors of a match at a place: not at all (0) to all the way (1).
-using Leverage = std::function<double(const tnl_vector_2&)>;
+class Leverage {
+public:
+    Leverage(tmv_homogeneous_points from, const tnl_matrix_3x3& H)
+        : _information(from, H), _isKnown(_information.get_covariance(_covariance)) {}
+
+    bool isKnown() const { return _isKnown; }
+    double operator()(const tnl_vector_2& point) const {
+        return _information.variance_at(tmv_homogenize(point), _covariance) / 2;
+    }
+
+private:
+    tmv_H_information _information;
+    tmv_H_information::matrix _covariance;
+    bool _isKnown;
+};
+
+std::vector<tnl_vector_3> chosenFrom(tmv_points_2d points, const std::vector<bool>& mask) {
+    std::vector<tnl_vector_3> chosen;
+    chosen.reserve(points.size());
+    for (std::size_t i = 0; i < points.size(); ++i) {
+        if (mask[i]) chosen.push_back(tmv_homogenize(points[i]));
+    }
+    return chosen;
+}
 
 /// Below this, the others hold the fit.
 constexpr double kLeastLeverage = 0.1;
@@ -36,22 +58,12 @@ bool mayBend(const Leverage& leverageAt, tmv_points_2d points) {
 bool judgeByOthers(tmv_points_2d points1, tmv_points_2d points2, std::span<const double> weights,
                    std::vector<bool>& inliers) {
     constexpr double kRisk = 0.01;  // That any right match is taken for a mismatch.
-    std::vector<tnl_vector_3> from, to;
-    for (std::size_t i = 0; i < inliers.size(); ++i) {
-        if (!inliers[i]) continue;
-        from.push_back(tmv_homogenize(points1[i]));
-        to.push_back(tmv_homogenize(points2[i]));
-    }
+    const std::vector<tnl_vector_3> from = chosenFrom(points1, inliers);
     const double surplus = 2.0 * from.size() - tmv_H_information::kParameters;
     tnl_matrix_3x3 H;
-    if (surplus <= 2 || !tmv_H_from_matches(from, to, H)) return false;
-    const tmv_H_information information(from, H);
-    tmv_H_information::matrix covariance;
-    if (!information.get_covariance(covariance)) return false;
-    const auto leverageAt = [&](const tnl_vector_2& point) {
-        return information.variance_at(tmv_homogenize(point), covariance) / 2;
-    };
-    if (!mayBend(leverageAt, points1)) return false;
+    if (surplus <= 2 || !tmv_H_from_matches(from, chosenFrom(points2, inliers), H)) return false;
+    const Leverage leverageAt(from, H);
+    if (!leverageAt.isKnown()) return false;
 
     const tmv_H_sampson_metric metric(H);
     std::vector<double> errors;
@@ -88,8 +100,10 @@ bool judgeByOthers(tmv_points_2d points1, tmv_points_2d points2, std::span<const
 }  // namespace
 
 bool tmv_settle_H(tmv_points_2d points1, tmv_points_2d points2, std::span<const double> weights,
-                  std::vector<bool>& inliers) {
+                  const tnl_matrix_3x3& H, std::vector<bool>& inliers) {
     constexpr int kMostRounds = 10;
+    const Leverage leverageAt(chosenFrom(points1, inliers), H);
+    if (leverageAt.isKnown() && !mayBend(leverageAt, points1)) return false;
     const auto before = std::ranges::count(inliers, true);
     int round = 0;
     while (round < kMostRounds && judgeByOthers(points1, points2, weights, inliers)) ++round;

@@ -10,6 +10,6 @@
 /// the rest leave the fit free. `inliers` then tells which to fit to; false when it was right
 /// already.
 ///
-/// A match's squared errors are multiplied by its weight.
+/// `H` fits the inliers so far. A match's squared errors are multiplied by its weight.
 bool tmv_settle_H(tmv_points_2d points1, tmv_points_2d points2, std::span<const double> weights,
-                  std::vector<bool>& inliers);
+                  const tnl_matrix_3x3& H, std::vector<bool>& inliers);

@@ -166,9 +166,9 @@ TEST(SettleH, JudgesLoneMatchesByTheOthers) {
         for (const int wronglyJudged : {50, 53}) {
             std::vector<bool> inliers = right;
             inliers[wronglyJudged].flip();
-            EXPECT_TRUE(tmv_settle_H(from, to, weights, inliers)) << seed;
+            EXPECT_TRUE(tmv_settle_H(from, to, weights, kH, inliers)) << seed;
             EXPECT_EQ(inliers, right) << seed;
-            EXPECT_FALSE(tmv_settle_H(from, to, weights, inliers)) << seed;
+            EXPECT_FALSE(tmv_settle_H(from, to, weights, kH, inliers)) << seed;
         }
     }
 }
