@@ -41,6 +41,8 @@ constexpr int kMostSteps = 8;
 constexpr double kTurnCertainty = 1e7;
 /// The same for a shift by a pixel, where the camera's motion may just be a little off.
 constexpr double kShiftCertainty = 5000;
+/// How much of the ground may change at once. A cut or another field of view changes more.
+constexpr double kMostChanged = 0.6;
 /// In pixels around the object: what may still show it.
 constexpr double kMargin = 2;
 /// The logarithm of how much the ground may grow or shrink before its picture is drawn anew.
@@ -99,6 +101,21 @@ double errorOf(const std::vector<Sample>& samples, const View& frame, const Simi
                                     : kChange;
     }
     return sum;
+}
+
+/// From 0 to 1: how much of what the frame still shows has changed.
+double changedShare(const std::vector<Sample>& samples, const View& frame,
+                    const Similarity& placement) {
+    double sum = 0;
+    int count = 0;
+    for (const Sample& sample : samples) {
+        const double x = placement.x(sample.x, sample.y);
+        const double y = placement.y(sample.x, sample.y);
+        if (!frame.contains(x, y)) continue;
+        sum += std::min(1.0F, squared(frame(x, y) - sample.colour) / kChange);
+        ++count;
+    }
+    return sum / std::max(1, count);
 }
 
 /// What the values stay below where there is surely ground.
@@ -282,6 +299,7 @@ Similarity Ground::follow(const Image& frame, const Similarity& camera) {
     _placement = best;
     _origin = best.inverse();
     _motion = best.after(before.inverse());
+    _isThere = changedShare(samples, shown, best) <= kMostChanged;
     const float change = changeOf(samples, shown, best);
     _change = std::max(change, std::lerp(_change, change, kCalming));
     return _motion;

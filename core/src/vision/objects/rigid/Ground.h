@@ -23,6 +23,9 @@ public:
     /// Finds the ground in the next frame, and returns its motion since the last one. That is the
     /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise.
     objects::Similarity follow(const Image& frame, const objects::Similarity& camera);
+    /// Whether the frame still shows it. After a cut, everything differs from the ground, and not
+    /// just the object.
+    bool isThere() const { return _isThere; }
     /// How much brighter it is than when `learn` was called.
     double light() const { return _light; }
     /// In squared grey levels: what differs by more from the ground is something else, and neither
@@ -61,6 +64,7 @@ private:
     objects::Similarity _placement;
     objects::Similarity _origin;
     objects::Similarity _motion;  ///< In that frame.
+    bool _isThere = true;
     double _light = 1;
     double _known = 0;
     float _change;

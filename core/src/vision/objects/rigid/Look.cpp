@@ -512,6 +512,7 @@ float Look::meanOf(const View& shown, const Pose& pose, const Measure& measure) 
 }
 
 bool Look::isGround(const Pose& found) const {
+    if (!_ground.isThere()) return true;
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
     const bool isDistinct =

@@ -83,7 +83,7 @@ public:
     Found find(const std::vector<Point<double>>& starts, double reach, double farthest = 0);
     /// Whether what was found at `pose` in that frame looks more like the ground than like the
     /// object, or stands on the ground and has the colours of what is around it, rather than those
-    /// that the object had at first.
+    /// that the object had at first. Where all the ground is new, anything may be that.
     bool isGround(const Pose& pose) const;
     /// From 0 to 1: how much of an object at `centre` in that frame may be there, or be hidden by
     /// something else, as the ground there is not seen.

@@ -976,6 +976,26 @@ TEST_F(RigidTrackerTest, DoesNotTakeAVanishedObjectForAStandingOne) {
     EXPECT_GT(object.getSearchingCount(), 15U);
 }
 
+TEST_F(RigidTrackerTest, TakesNothingInAnotherSceneForTheObject) {
+    const auto drawn = [](int frame, const Vector& centre) {
+        const bool isCut = frame >= 10;
+        return GreyFrame(Size(200, 150), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre;
+            if (std::abs(offset.getX()) < 12 && std::abs(offset.getY()) < 6) return 30;
+            return 120 + 60 * std::sin(x * (isCut ? 0.3 : 0.7)) * std::cos(y * (isCut ? 0.4 : 0.9));
+        });
+    };
+    const Vector first(60, 70);
+    ASSERT_TRUE(tracker.initialize(drawn(0, first)));
+    ASSERT_TRUE(object.initialize(Rectangle(48, 64, Size(24, 12)), 1));
+    for (int i = 1; i < 10; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i, first + Vector(i, 0)), 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+    }
+    ASSERT_TRUE(tracker.track(object, drawn(10, first + Vector(12, 5)), 1));
+    EXPECT_GT(object.getSearchingCount(), 0U);
+}
+
 TEST_F(RigidTrackerTest, CoastsOverAGapInAGrowingRegion) {
     const auto path = [](int frame) { return Vector(60 + 4 * frame, 150); };
     start(path(0));
