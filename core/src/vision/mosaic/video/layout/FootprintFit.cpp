@@ -17,8 +17,10 @@
 namespace Tarrow {
 namespace {
 
-/// Of a corner, in widths of a frame. Over hills it is more than pictures of a plane give.
+/// Of a corner, in widths of a frame, where the ground is a plane.
 constexpr double kRegistrationError = 0.003;
+/// How far the ground may be from one, as a share of the height above it: plain, hills, mountains.
+constexpr double kReliefs[] = {0, 0.02, 0.2};
 
 /// What single footprints err by, besides what all share.
 enum ESingleError {
@@ -65,6 +67,33 @@ double scatterOf(std::vector<double> errors) {
     const double middle = tnl_median(errors);
     for (double& error : errors) error = (error - middle) * (error - middle);
     return tnl_median(std::move(errors));
+}
+
+/// Where a frame's camera is, on the ground below it.
+tnl_vector_2 placeBelow(const Homography& toGround, double focalLength) {
+    const Eigen::DiagonalMatrix<double, 3> toPicture(focalLength, focalLength, 1);
+    const tnl_vector_3 down = toPicture * toGround.row(2).transpose();
+    return (toGround * (toPicture * down)).hnormalized();
+}
+
+/// What a registration between two frames errs by, as changes of frame `b`. Ground that lies higher
+/// or lower than the plane, or slopes, seems to move along the way of the camera.
+ChangeMap registrationCovariance(const ChangeMap& cornerMoves, const Homography& a,
+                                 const Homography& b, double focalLength, double relief) {
+    ChangeMap covariance =
+        kRegistrationError * kRegistrationError * (cornerMoves.transpose() * cornerMoves).inverse();
+    const tnl_vector_2 way = placeBelow(b, focalLength) - placeBelow(a, focalLength);
+    const tnl_vector_3 wayInPicture = b.inverse().leftCols<2>() * way;
+    const tnl_vector_2 centre = b.col(2).hnormalized();
+    // As high at half a width from the centre as elsewhere throughout.
+    for (const auto& height :
+         {Eigen::RowVector3d(b.row(2)), Eigen::RowVector3d(2 * (b.row(0) - centre.x() * b.row(2))),
+          Eigen::RowVector3d(2 * (b.row(1) - centre.y() * b.row(2)))}) {
+        const FrameChange change =
+            relief * growthOfChange(Homography::Identity(), wayInPicture * height);
+        covariance += change * change.transpose();
+    }
+    return covariance;
 }
 
 /// How changes of a frame move its corners on the ground, of which each has two rows.
@@ -129,6 +158,8 @@ public:
     }
     const SignMatrix& signs() const { return _signs; }
     const Signs& signResiduals() const { return _signResiduals; }
+    /// How certain the frames are where the signs are known.
+    double logDeterminant() const { return _factors.vectorD().array().log().sum(); }
     const Eigen::MatrixXd& frameStepBySign() const { return _frameStepBySign; }
     /// How uncertain a frame is where the signs are known.
     ChangeMap doubtOf(std::size_t frame) const {
@@ -207,17 +238,24 @@ class FootprintFit {
 public:
     FootprintFit(Homographies start, Homographies footprints,
                  const std::vector<MeasuredPair>& pairs, const std::array<tnl_vector_2, 4>& corners,
-                 const Expectations& expected)
+                 const Expectations& expected, double relief)
         : _footprints(std::move(footprints)),
           _pairs(pairs),
           _corners(corners),
-          _cornerMoves(cornerMoves(Homography::Identity(), corners)),
           _expected(expected),
           _shared(expected.explainer.explainNothing()),
           _placed(std::move(start)),
           _variances(expected.variances),
           _apart(_footprints.size()),
-          _wildness(_footprints.size()) {}
+          _wildness(_footprints.size()) {
+        const ChangeMap moves = cornerMoves(Homography::Identity(), corners);
+        for (const auto& [a, b, aToB] : _pairs) {
+            const ChangeMap information =
+                registrationCovariance(moves, _placed[a], _placed[b], _shared.focalLength, relief)
+                    .inverse();
+            _registrationWeights.push_back(information.llt().matrixU());
+        }
+    }
 
     bool run(bool explains) {
         constexpr int kMostRounds = 25;
@@ -252,15 +290,20 @@ public:
     /// Twice the negative logarithm of how likely all of this is.
     double cost() const {
         double cost = _shared.rarity;
-        for (const auto& [a, b, aToB] : _pairs) {
+        for (std::size_t i = 0; i < _pairs.size(); ++i) {
+            const auto& [a, b, aToB] = _pairs[i];
+            const ChangeMap& weights = _registrationWeights[i];
             const FrameChange apart = changeOf(_placed[b].inverse() * _placed[a] * aToB.inverse());
-            cost +=
-                (_cornerMoves * apart).squaredNorm() / (kRegistrationError * kRegistrationError);
+            cost += (weights * apart).squaredNorm() - 2 * std::log(weights.determinant());
         }
         const auto ratios = _variances.cwiseQuotient(_expected.variances).array();
         return cost + _expected.trustInMetadata *
                           (_footprintCost + kOrdinaryCount * (ratios.log() + 1 / ratios).sum());
     }
+
+    /// The same wherever the frames may lie. The more they are held, the fewer places explain as
+    /// much.
+    double costOfRelief() const { return cost() + _certainty; }
 
     /// Whether no such errors explain most footprints, as where corners have changed places, or the
     /// ground would be seen from below.
@@ -279,8 +322,9 @@ public:
 
 private:
     void addRegistrations(NormalEquations& equations) const {
-        const ChangeMap weighted = _cornerMoves / kRegistrationError;
-        for (const auto& [a, b, aToB] : _pairs) {
+        for (std::size_t k = 0; k < _pairs.size(); ++k) {
+            const auto& [a, b, aToB] = _pairs[k];
+            const ChangeMap& weights = _registrationWeights[k];
             const Homography back = aToB.inverse();
             const Homography apart = unitScaled(_placed[b].inverse() * _placed[a] * back);
             ChangeMap byA, byB;
@@ -289,8 +333,8 @@ private:
                 byA.col(i) = growthOfChange(apart, apart * aToB * G * back);
                 byB.col(i) = growthOfChange(apart, -G * apart);
             }
-            equations.addRegistration(a, weighted * byA, b, weighted * byB,
-                                      weighted * changeOf(apart));
+            equations.addRegistration(a, weights * byA, b, weights * byB,
+                                      weights * changeOf(apart));
         }
     }
 
@@ -384,6 +428,7 @@ private:
         addRegistrations(equations);
         addFootprints(equations);
         if (!equations.eliminateFrames()) return false;
+        _certainty = equations.logDeterminant();
         const SharedErrors others = explain(equations);
         const Signs apart = others.signs - _shared.signs;
         const SignMatrix doubt = others.doubt + apart * apart.transpose();
@@ -403,7 +448,7 @@ private:
     Homographies _footprints;
     const std::vector<MeasuredPair>& _pairs;
     std::array<tnl_vector_2, 4> _corners;
-    ChangeMap _cornerMoves;  ///< Within the frame.
+    std::vector<ChangeMap> _registrationWeights;  ///< Square roots of the information.
     const Expectations& _expected;
     SharedErrors _shared;
     Homographies _placed;
@@ -411,6 +456,7 @@ private:
     std::vector<FrameChange> _apart;
     std::vector<double> _wildness;
     double _footprintCost = 0;
+    double _certainty = 0;
     double _variance = 0;
 };
 
@@ -459,23 +505,33 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& tim
     const double lens = expected.explainer.explainNothing().focalLength;
     const auto corners = MappedFrame(U.inverse(), activeArea).corners();
 
-    std::vector<Candidate> candidates;
-    const auto tryOut = [&](const GrossError& error, bool explains) {
-        Homographies corrected = freeOf(error, lens, footprints), start;
-        for (const Homography& H : withoutWildOnes(corrected, inWidths)) {
-            start.push_back(G * H * U.inverse());
-        }
-        FitKeyFrameHomographies(start, pairs, activeArea, fittingCoefficient);
-        FootprintFit fit(normalisedAll(start), std::move(corrected), inWidths, corners, expected);
-        if (!fit.run(explains)) return;
+    const auto tryOut = [&](const GrossError& error, bool explains, double relief,
+                            std::vector<Candidate>& candidates) {
+        Homographies corrected = freeOf(error, lens, footprints);
+        Homographies start = withoutWildOnes(corrected, inWidths);
+        FootprintFit fit(std::move(start), std::move(corrected), inWidths, corners, expected,
+                         relief);
+        if (!fit.run(explains)) return kInfiniteCost;
         const double cost = fit.cost() + rarityOf(error);
-        if (std::isfinite(cost)) candidates.push_back({error, std::move(fit), cost});
+        const double costOfRelief = fit.costOfRelief() + rarityOf(error);
+        if (!std::isfinite(costOfRelief)) return kInfiniteCost;
+        candidates.push_back({error, std::move(fit), cost});
+        return costOfRelief;
     };
-    tryOut({}, false);
-    tryOut({}, true);
     const GrossError gross =
         findGrossError(footprints, inWidths, lens, 3 * std::sqrt(expected.variances[ESingleEast]));
-    if (!gross.isNone()) tryOut(gross, true);
+    std::vector<Candidate> candidates;
+    double least = kInfiniteCost;
+    for (const double relief : kReliefs) {
+        std::vector<Candidate> tried;
+        double cost = tryOut({}, false, relief, tried);
+        cost = std::min(cost, tryOut({}, true, relief, tried));
+        if (!gross.isNone()) cost = std::min(cost, tryOut(gross, true, relief, tried));
+        if (cost == kInfiniteCost) continue;
+        if (cost > least) break;
+        least = cost;
+        candidates = std::move(tried);
+    }
     const auto cheapest = std::ranges::min_element(candidates, {}, &Candidate::cost);
     if (cheapest == candidates.end() || cheapest->fit.isContradicted()) {
         FitKeyFrameHomographies(frameToGround, pairs, activeArea, fittingCoefficient);

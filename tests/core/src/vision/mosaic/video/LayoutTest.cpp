@@ -439,6 +439,21 @@ TEST(GeoregisteredFit, FewFramesOverHillsStayWithTheMetadata) {
     }
 }
 
+// Ground that lies higher or slopes moves, stretches and shears along the way of the camera.
+TEST(GeoregisteredFit, RegistrationsThatHillsBendDoNotOutweighTheMetadata) {
+    Flight flight(false);
+    const Homography inWidths = scaleAndShift(kRect.width(), kRect.x1 / 2.0, kRect.y1 / 2.0);
+    for (auto& [a, b, aToB] : flight.pairs) {
+        const double height = 0.03 * std::sin(a / 4.0), slope = 0.03 * std::cos(a / 4.0);
+        const Homography bent{{1 + slope, slope, height}, {0, 1, 0}, {0, 0, 1}};
+        aToB = inWidths * bent * inWidths.inverse() * aToB;
+    }
+    Homographies set = flight.truth;
+    FootprintErrors errors;
+    ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
+    EXPECT_LT(flight.errorOf(set), 0.1 * kRect.width() * MeanScale(kRect, flight.truth));
+}
+
 TEST(GeoregisteredFit, RefusesFootprintsWhoseCornersRunTheOtherWay) {
     const Flight flight(false);
     Homographies set;
