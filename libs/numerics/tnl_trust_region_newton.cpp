@@ -146,8 +146,11 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     }
 
     const int patience = _solved_outright ? std::min(pcg_patience, 0) : pcg_patience;
-    const tnl_pcg_result newton = tnl_pcg_solve(
-        *H, g, {pcg_tolerance, max_pcg_iterations, ftol, xtol, trust_radius, metric, patience});
+    const double scale = std::abs(f);
+    const tnl_pcg_result newton =
+        tnl_pcg_solve(*H, g,
+                      {pcg_tolerance, max_pcg_iterations, ftol * scale, xtol * std::sqrt(scale),
+                       trust_radius, metric, patience});
     _solved_outright = newton.solved_outright;
     pcg_iterations += newton.iterations;
     const subspace_model plane = plane_model(*H, g, newton.solution, metric);
@@ -196,7 +199,7 @@ bool tnl_trust_region_newton::finish(tnl_newton_status reason) {
 
 bool tnl_trust_region_newton::finish_if_done(const tnl_vector& accepted_step, bool settled) {
     if (settled && accepted_step.cwiseAbs().maxCoeff() < xtol) return finish(tnl_converged_xtol);
-    if (settled && ftol > 0 && f_start - f < ftol) return finish(tnl_converged_ftol);
+    if (settled && f_start - f < ftol * std::abs(f)) return finish(tnl_converged_ftol);
     if (newton_steps > max_iterations) return finish(tnl_max_iterations);
     return false;
 }

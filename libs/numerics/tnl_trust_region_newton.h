@@ -29,7 +29,7 @@ public:
 
     // Settings, which may change between steps.
     tnl_step_metric metric;
-    double ftol = 1e4 * 0x1p-52;  ///< A smaller decrease of the cost is convergence; 0 is off.
+    double ftol = 1e4 * 0x1p-52;  ///< A step that lowers the cost by a smaller share is the last.
     double gtol = 0x1p-26;        ///< Smaller entries of the gradient count as zero.
     double xtol = 0x1p-26;        ///< Smaller entries of a step count as zero.
     int max_iterations = 100;

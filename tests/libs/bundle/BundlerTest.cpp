@@ -89,6 +89,18 @@ TEST(Bundler, NeedsFewSteps) {
     EXPECT_LE(adjustment.bundler.minimiser().newton_steps, 5);
 }
 
+TEST(Bundler, NeedsFewStepsWhereTheCostIsSmallInItsUnit) {
+    RigScene rig({.noise = 0.2});
+    for (int t = 0; t < rig.tracks.n_tracks(); ++t) rig.tracks.set_track_weight(t, 1e-10);
+    for (const auto metric : {tnl_step_metric::euclidean, tnl_step_metric::block_diagonal}) {
+        RigAdjustment adjustment(rig, metric);
+        while (!adjustment.bundler.iterate()) {
+        }
+        EXPECT_EQ(adjustment.bundler.status(), tbl_bundler::converged);
+        EXPECT_LT(adjustment.bundler.minimiser().newton_steps, 10);
+    }
+}
+
 TEST(Bundler, NeedsFewStepsWhereAllStartAsOutliers) {
     const RigScene rig({.noise = 0.02, .threshold = 0.06});
     RigAdjustment adjustment(rig);
