@@ -141,7 +141,16 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
     const double width = region.getWidth() / static_cast<double>(_shrinkage);
     const double height = region.getHeight() / static_cast<double>(_shrinkage);
     const Box box(placementOf(_pose), width / 2, height / 2);
-    if (fit == Fit::Tight) outline(shown, box);
+    visitRim(shown, _pose, [&](const Colour& colour) { _firstRim.push_back(colour); });
+    if (fit == Fit::Tight) {
+        outline(shown, box);
+        _edge = ShadeEdge::find(shown, box);
+    }
+    if (_edge) {
+        _isAtEdge = true;
+        _edge->removeFrom(shown);
+        outline(shown, box);
+    }
     Colour sum = Colour::Zero();
     for (double y = (1 - height) / 2; y < height / 2; ++y) {
         for (double x = (1 - width) / 2; x < width / 2; ++x) {
@@ -168,7 +177,6 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
     }
     weighColours();
     _contrast = _firstContrast = contrastOf(shown, _pose);
-    visitRim(shown, _pose, [&](const Colour& colour) { _firstRim.push_back(colour); });
     if (_firstRim.empty() || fit == Fit::Loose) return;
     for (Pixel& pixel : _pixels) {
         float beside = 0;
@@ -306,9 +314,10 @@ void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
-        pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light) : 0;
+        const float shade = firstShadeOn(pixel);
+        pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light * shade) : 0;
         pixel.stands = shown.contains(x, y) && !_ground.isKnownAt(x, y)
-                           ? pixel.distinct * likeness(pixel, shown(x, y), firstLight)
+                           ? pixel.distinct * likeness(pixel, shown(x, y), firstLight * shade)
                            : 0;
         // Where a plain object slowly drives off, its other end looks just like what was there.
         if (_fit == Fit::Tight) pixel.stayed *= 1 - pixel.weight * plainness;
@@ -376,7 +385,10 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
     _evidence = best.evidence;
     _likeness = best.likeness;
     ++_missed;
-    if (_missed == kLongLost && _usualDistinction >= kFaint) _ground.uncover(*_frame);
+    if (_missed == kLongLost && _usualDistinction >= kFaint) {
+        _ground.uncover(*_frame);
+        leaveFirstPlace();
+    }
     pose.centre = pose.centre * _shrinkage;
     const auto likenessBy = [&](double unseen) {
         return std::min(1.0, best.likeness / std::lerp<double>(unseen, kOrdinaryLikeness, known));
@@ -410,7 +422,7 @@ void Look::learn(const Pose& found) {
     Rectangle area = boxOf(pose).bounds();
     area.grow(3);
     const View shown = compare(area, pose);
-    if (_fit == Fit::Tight) learnShades(shown, pose);
+    if (_fit == Fit::Tight && !_isAtEdge) learnShades(shown, pose);
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
     _missed = 0;
@@ -458,6 +470,7 @@ void Look::learn(const Pose& found) {
     if (told < kLeastTold * all) _usualLasting = 0;
     _start.light *= _ground.light();
     _ground.learn(_frame, boxOf(pose));
+    if (_ground.known() == 1) leaveFirstPlace();
     // They fall slowly, or an object that is slowly covered would seem to be all there, and not at
     // all for one that leaves the picture.
     const double fall = shown.area() == area ? 0.03 : 0;
@@ -524,12 +537,14 @@ bool Look::isGround(const Pose& found) const {
     area.grow(truncateTo<int>(2 * kMargin));
     const View shown = View::of(*_frame, area, _shrinkage);
     const Similarity place = placementOf(pose);
+    const Light lightOn(*this, pose);
     Palette own, here, rim;
     for (const Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (pixel.weight < kLeastWeight || !shown.contains(x, y)) continue;
-        own.add(pixel.colour * static_cast<float>(pose.light), pixel.weight);
+        const float light = _isAtEdge ? lightOn(pixel.x, pixel.y) : static_cast<float>(pose.light);
+        own.add(pixel.colour * light, pixel.weight);
         here.add(shown(x, y), pixel.weight);
     }
     visitRim(shown, pose, [&](const Colour& colour) { rim.add(colour, 1); });
@@ -557,7 +572,7 @@ bool Look::isLeftBehind(const Pose& pose) const {
     const float changed = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
         // Its details may be a pixel off.
         const float usual = kNoise + squared(pixel.slopeX) + squared(pixel.slopeY);
-        return squared(now - pixel.colour * light) > usual ? 1.0F : 0.0F;
+        return squared(now - pixel.colour * (light * firstShadeOn(pixel))) > usual ? 1.0F : 0.0F;
     });
     // A shade that moves over a standing object also changes the ground beside it.
     float changedAround = 0;
@@ -594,11 +609,16 @@ const Look::Pixel* Look::ownPixelAt(double x, double y) const {
 }
 
 Look::Light::Light(const Look& look, const Pose& pose) : _mean(static_cast<float>(pose.light)) {
+    if (look._isAtEdge) {
+        _edge = &*look._edge;
+        _toShades = placementOf(look._start).inverse().after(placementOf(pose));
+        return;
+    }
     if (look._shades.areEven() || look._missed >= kLost) return;
     const Pixel& first = look._pixels.front();
     _shades = &look._shades;
-    _toLast = Similarity({-first.x, -first.y})
-                  .after(placementOf(look._pose).inverse().after(placementOf(pose)));
+    _toShades = Similarity({-first.x, -first.y})
+                    .after(placementOf(look._pose).inverse().after(placementOf(pose)));
 }
 
 int Look::columns() const {
@@ -606,6 +626,23 @@ int Look::columns() const {
     const int columns = truncateTo<int>(_pixels.back().x - first.x + 1.5);
     const int rows = truncateTo<int>(_pixels.back().y - first.y + 1.5);
     return static_cast<std::size_t>(columns) * rows == _pixels.size() ? columns : 0;
+}
+
+void Look::leaveFirstPlace() {
+    if (!_isAtEdge) return;
+    const Light lightOn(*this, _pose);
+    std::vector<float> lights;
+    float sum = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        lights.push_back(lightOn(pixel.x, pixel.y));
+        sum += pixel.weight * lights.back();
+        weights += pixel.weight;
+    }
+    _isAtEdge = false;
+    if (weights == 0) return;
+    _pose.light = sum / weights;
+    for (float& light : lights) light /= static_cast<float>(_pose.light);
+    if (columns() > 0) _shades.set(std::move(lights), columns());
 }
 
 void Look::learnShades(const View& shown, Pose& pose) {

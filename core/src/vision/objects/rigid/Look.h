@@ -8,6 +8,7 @@
 
 #include "core/src/vision/objects/rigid/Box.h"
 #include "core/src/vision/objects/rigid/Ground.h"
+#include "core/src/vision/objects/rigid/ShadeEdge.h"
 #include "core/src/vision/objects/rigid/Shades.h"
 #include "core/src/vision/objects/rigid/Similarity.h"
 #include "core/src/vision/objects/rigid/View.h"
@@ -117,13 +118,16 @@ private:
     public:
         Light(const Look& look, const Pose& pose);
         float operator()(double x, double y) const {
-            return _shades ? _mean * (*_shades)(_toLast.x(x, y), _toLast.y(x, y)) : _mean;
+            if (_edge) return _mean * _edge->lightAt(_toShades.x(x, y), _toShades.y(x, y));
+            return _shades ? _mean * (*_shades)(_toShades.x(x, y), _toShades.y(x, y)) : _mean;
         }
 
     private:
-        const objects::Shades* _shades = nullptr;  ///< If there are any.
+        // If there are any.
+        const objects::ShadeEdge* _edge = nullptr;
+        const objects::Shades* _shades = nullptr;
         float _mean;
-        objects::Similarity _toLast;  ///< Into the picture of the shades.
+        objects::Similarity _toShades;  ///< To the place where these were seen.
     };
 
     enum class Memory { First, All };
@@ -155,6 +159,12 @@ private:
     const Pixel* ownPixelAt(double x, double y) const;
     /// The pixels in a row; 0 if it began at the frame's edge and so lacks some.
     int columns() const;
+    /// The light on it in the first picture, relative to the whole.
+    float firstShadeOn(const Pixel& pixel) const {
+        return _edge ? _edge->lightAt(pixel.x, pixel.y) : 1;
+    }
+    /// From here on, the shades are learnt as the object drives through them.
+    void leaveFirstPlace();
     /// Finds out how light falls on the parts of the object, which is at `pose`, and on the whole.
     void learnShades(const objects::View& shown, Pose& pose);
     /// From 0 to 1: how far the object itself, which has moved since the start, hides the ground at
@@ -224,10 +234,12 @@ private:
     Pose _start;                        ///< Of the ground on which the object was first seen.
     bool _isExpected = false;           ///< At places that are known.
     Pose _pose;
-    objects::Shades _shades;  ///< There.
-    double _turn = 0;         ///< In a frame, averaged over the last few.
-    int _missed = 0;          ///< The frames since it was last found.
-    double _evidence = 0;     ///< In the last frame.
+    objects::Shades _shades;                  ///< There.
+    std::optional<objects::ShadeEdge> _edge;  ///< Across the object in its first place.
+    bool _isAtEdge = false;                   ///< Until it has left that place.
+    double _turn = 0;                         ///< In a frame, averaged over the last few.
+    int _missed = 0;                          ///< The frames since it was last found.
+    double _evidence = 0;                     ///< In the last frame.
     double _usualEvidence;
     double _likeness = 0;  ///< In the last frame.
     double _usualLikeness = 1;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <utility>
 #include <vector>
 
 #include "core/src/vision/objects/rigid/View.h"
@@ -23,6 +24,11 @@ public:
     /// Takes two lights, and what is between them, if they explain the picture much better than one
     /// does. Returns the mean light.
     float learn(const std::vector<Part>& parts, int columns);
+    /// Takes lights that are known already.
+    void set(std::vector<float> lights, int columns) {
+        _lights = std::move(lights);
+        _columns = columns;
+    }
     bool areEven() const { return _lights.empty(); }
     /// At that place, or the nearest in the picture.
     float operator()(double column, double row) const {

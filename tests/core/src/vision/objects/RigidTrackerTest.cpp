@@ -860,6 +860,36 @@ TEST_F(RigidTrackerTest, DoesNotTakeTheEdgeOfAShadeForTheLorryThatLeavesIt) {
     }
 }
 
+TEST_F(RigidTrackerTest, HoldsALorryThatStoodAcrossTheEdgeOfAShade) {
+    const GreyFrame town("aero1.jpg");
+    // It creeps, and then speeds up.
+    const auto centre = [](int frame) {
+        return Vector(120 + 0.3 * frame + 0.04 * std::pow(std::max(0, frame - 20), 2), 120);
+    };
+    const auto colour = [&](int frame, int x, int y) {
+        const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+        if (std::abs(offset.getX()) > 38.5 || std::abs(offset.getY()) > 14.5) {
+            return 110 + 0.2 * *planes::at(town, x, y);
+        }
+        return offset.getX() > 30 && offset.getX() < 34 ? 15.0 : 60.0;
+    };
+    for (const int edge : {100, 125}) {
+        const auto drawn = [&](int frame) {
+            return GreyFrame(Size(400, 240), [&](int x, int y) -> double {
+                return colour(frame, x, y) * (x + (y - 120) / 3 < edge ? 0.3 : 1);
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(0)));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(centre(0), 0, Size(77, 29)), 1));
+        for (int i = 1; i <= 80; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            const double error = (object.getPosition() - centre(i)).getLength();
+            ASSERT_LT(error, 14) << "edge at " << edge << " in " << i;
+            ASSERT_EQ(object.getSearchingCount(), 0U) << "edge at " << edge << " in " << i;
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeItsNeighbourForABlackCarInDeepShade) {
     const Image& ground = scene.ground();
     const auto centre = [](int frame) { return Vector(100 + 3 * frame, 150); };
