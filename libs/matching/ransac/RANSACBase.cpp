@@ -19,6 +19,7 @@ constexpr int kMostRefits = 10;
 // In thresholds, which are squares.
 constexpr double kNearMiss = 9;
 constexpr double kFarMiss = 243;
+constexpr double kBesidePlane = 4;
 
 }  // namespace
 
@@ -34,6 +35,7 @@ bool RANSACBase::run() {
     std::iota(_permutation.begin(), _permutation.end(), 0);
     search([this](Sample& sample) { drawSample(_pairs.size(), sample); });
     searchApart();
+    searchBesidePlane();
     settleBest();
     if (_inliers.empty()) return false;
     return isCredible(
@@ -73,6 +75,57 @@ void RANSACBase::searchApart() {
     if (_bestScore < bulkScore || bulk.a.empty()) return;
     _bestScore = std::numeric_limits<double>::max();
     tryFit(bulk);
+}
+
+// Most samples lie in the plane of most matches but for one or two. Where these are mismatches, the
+// relation passes near the plane's matches and misses the others, of which any two complete it.
+void RANSACBase::searchBesidePlane() {
+    if (_inliers.empty() || numInliers() == std::ssize(_pairs)) return;
+    const std::optional<tnl_matrix_3x3> plane = findPlane();
+    if (!plane) return;
+
+    // Six places tell all that a plane does, unless they lie in a conic.
+    constexpr std::size_t kLeastPlaces = 6, kPlaces = 10;
+    Sample inPlane;
+    std::vector<int> beside;
+    for (const int match : _permutation) {
+        const Pair& pair = _pairs[match];
+        const tnl_vector_2 b = tmv_transfer(*plane, pair.a);
+        if (!(pair.weight * (b - pair.b).squaredNorm() < kBesidePlane * _threshold)) {
+            beside.push_back(match);
+        } else if (inPlane.a.size() < kPlaces) {
+            inPlane.a.push_back(pair.a);
+            inPlane.b.push_back(b);
+        }
+    }
+    if (inPlane.a.size() >= kLeastPlaces && beside.size() >= 2) searchPairs(beside, inPlane);
+}
+
+void RANSACBase::searchPairs(std::vector<int>& matches, const Sample& inPlane) {
+    double limit = _maxIterations;
+    for (int i = 0; i < limit; ++i) {
+        Sample sample = inPlane;
+        for (std::size_t k = 0; k < 2; ++k) {
+            std::swap(matches[k], matches[k + (_random() - 1) % (matches.size() - k)]);
+            sample.a.push_back(_pairs[matches[k]].a);
+            sample.b.push_back(_pairs[matches[k]].b);
+        }
+        if (!tryFit(sample)) continue;
+        refitBest();
+        const double hits = std::ranges::count_if(
+            matches, [&](int match) { return _bestError(_pairs[match]) < _threshold; });
+        const double cleanPair = std::pow(hits / matches.size(), 2);
+        limit = std::min(limit, std::log(kFailureProbability) / std::log1p(-cleanPair));
+    }
+}
+
+void RANSACBase::giveInliersTo(RANSACBase& other) const {
+    const auto matches =
+        std::make_shared<MatchSet2View>(_matches->featuresA(), _matches->featuresB());
+    for (const int match : _inliers) matches->addMatch(_matches->match(match));
+    other.setMatches(matches);
+    other.setSigma(_sigma);
+    other.setMaxIterations(_maxIterations);
 }
 
 bool RANSACBase::isBeyondChance(const Evidence& evidence, double risk) const {

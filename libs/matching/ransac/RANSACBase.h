@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <random>
 #include <span>
 #include <string>
@@ -79,6 +80,11 @@ protected:
     virtual bool settle(std::vector<bool>& /*inliers*/) const { return false; }
     /// Whether `fitSample` also takes more matches than one sample has.
     virtual bool fitsMoreThanSamples() const { return false; }
+    /// The homography of a plane with many of the inliers, if matches in a plane leave the relation
+    /// open.
+    virtual std::optional<tnl_matrix_3x3> findPlane() const { return std::nullopt; }
+    /// Prepares `other` to run on them, as this ran on all matches.
+    void giveInliersTo(RANSACBase& other) const;
 
     /// Scores the hypothesis whose weighted squared error is `error(pair)`. True when it has
     /// become the best, of which a copy of `error` is kept.
@@ -93,6 +99,9 @@ private:
     bool gatherPairs();
     void search(const std::function<void(Sample&)>& draw);
     void searchApart();
+    void searchBesidePlane();
+    /// Completes a sample of the plane with any two of the matches beside it.
+    void searchPairs(std::vector<int>& matches, const Sample& inPlane);
     /// From the first `pool` matches of `_permutation`.
     void drawSample(std::size_t pool, Sample& sample);
     /// True when that gives a new best relation.

@@ -109,6 +109,13 @@ void RANSACEpipolar::fitSample(const Points& a, const Points& b) {
     }
 }
 
+std::optional<tnl_matrix_3x3> RANSACEpipolar::findPlane() const {
+    RANSACHomography plane;
+    giveInliersTo(plane);
+    if (!plane.run()) return std::nullopt;
+    return plane.bestHomography();
+}
+
 bool RANSACLowParallax::initialize() {
     return QUARNEL_CHECK_AS(_maxParallax > 0, "m_maxParallax > 0");
 }

@@ -40,6 +40,7 @@ protected:
     int errorDimensions() const override { return 1; }
     void fitSample(const Points& a, const Points& b) override;
     bool fitsMoreThanSamples() const override { return true; }
+    std::optional<tnl_matrix_3x3> findPlane() const override;
 
     tnl_matrix_3x3 _bestFundamental = tnl_matrix_3x3::Zero();
 };

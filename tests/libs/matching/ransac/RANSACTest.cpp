@@ -364,6 +364,20 @@ TEST(RANSACEpipolar, BelievesTheMatchesOfAPlane) {
     EXPECT_TRUE(ransac.run());
 }
 
+TEST(RANSACEpipolar, FindsTheFewMatchesBesideAPlane) {
+    for (int list = 0; list < 10; ++list) {
+        Scene scene;
+        for (int i = 0; i < list; ++i) scene.anywhere();
+        scene.addRelief(20, 20, 60);
+        scene.addPlanar(80, 0.5);
+        for (int i = 0; i < 100; ++i) scene.add(scene.anywhere(), scene.anywhere());
+        RANSACEpipolar ransac;
+        ransac.setSigma(0.3);
+        const std::vector<int> inliers = inliersOf(ransac, scene);
+        EXPECT_GE(std::ranges::count_if(inliers, [](int match) { return match < 20; }), 17) << list;
+    }
+}
+
 TEST(RANSACEpipolar, TakesNoMismatchesInAStripForARelation) {
     for (const int count : {50, 200, 2000}) {
         Scene scene;
