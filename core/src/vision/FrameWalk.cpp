@@ -23,16 +23,17 @@ constexpr std::size_t kPictureTiming = 1;
 }  // namespace
 
 FrameWalk::FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource> video,
-                     unsigned short pid, std::uint64_t from)
+                     unsigned short pid, ByteRange range)
     : _times(times),
+      _end(range.end),
       _scanner(std::move(video),
                codecs::Container{codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM, pid},
-               {.from = from, .lookahead = kLookahead}) {}
+               {.from = range.start, .lookahead = kLookahead}) {}
 
 auto FrameWalk::next() -> std::optional<Frame> {
     while (_waiting.size() <= kMostReordered) {
         const auto unit = _scanner.next();
-        if (!unit || unit->offset >= _times.fileSize()) break;
+        if (!unit || unit->offset >= std::min(_end, _times.fileSize())) break;
         _times.codec() == codecs::VideoCodec::MPEG2 ? readMPEG2(*unit) : readH264(*unit);
     }
     if (_waiting.empty()) return std::nullopt;
@@ -53,7 +54,10 @@ std::optional<std::uint64_t> FrameWalk::takeTime(std::uint64_t offset) {
     return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->time) : std::nullopt;
 }
 
+/// Pictures that are shown before the first lean on others from before the beginning.
 void FrameWalk::add(const Frame& frame, std::int64_t place) {
+    if (!_firstPlace) _firstPlace = place;
+    if (place < *_firstPlace) return;
     const auto later = std::ranges::upper_bound(_waiting, place, {}, &Decoded::place);
     _waiting.insert(later, {frame, place});
 }

@@ -20,10 +20,10 @@ public:
         bool isSettled = false;  ///< Whatever is added to the file, none comes before it.
     };
 
-    /// Gives the frames from the next sequence header or sequence parameter set on. The times are
-    /// borrowed.
+    /// Gives the frames that can be decoded from the next sequence header or sequence parameter set
+    /// on. The times are borrowed.
     FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource> video,
-              unsigned short pid, std::uint64_t from);
+              unsigned short pid, ByteRange range);
 
     std::optional<Frame> next();
 
@@ -42,9 +42,11 @@ private:
     void add(const Frame& frame, std::int64_t place);
 
     const VideoTimes& _times;
+    std::uint64_t _end;
     codecs::StartCodeScanner _scanner;
     codecs::h264::SliceReader _slices;
     avc::PictureOrder _order;
+    std::optional<std::int64_t> _firstPlace;
     std::deque<Decoded> _waiting;  ///< In the order in which they are shown.
     std::optional<avc::SlicedPicture> _lastPicture;
     std::int64_t _references = 0;  ///< In MPEG-2; in H.264, the pictures that begin anew.

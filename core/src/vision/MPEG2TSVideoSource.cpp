@@ -77,27 +77,26 @@ public:
                   return _survey.timeOf(time, frames, offset);
               }),
           _accessPoints(accessPoints),
-          _wholeFrom(_survey.wholeFrom(0)) {}
+          _firstTime(_survey.firstTimeFrom(0)) {}
 
     OpenFile(const OpenFile&) = delete;
 
     const StreamSurvey& survey() const { return _survey; }
+    StreamSurvey& survey() { return _survey; }
     const Bounds& bounds() const { return _bounds; }
     bool frameHasErrors() const { return _frames.isDamaged(); }
 
     /// A frame's time is a whole number of ticks, which a product in floating point may just miss.
     bool toTimestamp(std::uint64_t& timestamp, double seconds) const {
         constexpr double kSlack = 1e-3;
-        const std::uint64_t first = _survey.times().first();
         const auto ticks = codecs::truncate<std::uint64_t>(seconds * kTicksPerSecond + kSlack);
-        timestamp = first + std::min(ticks, kEndOfTime - first);
+        timestamp = _firstTime + std::min(ticks, kEndOfTime - _firstTime);
         return seconds >= 0;
     }
 
-    /// Pictures that lead the first group are shown before the first timestamp, and count as 0.
+    /// The file may hold earlier ones than that of its first frame, which count as 0.
     double toSeconds(std::uint64_t timestamp) const {
-        const std::uint64_t first = _survey.times().first();
-        return static_cast<double>(std::max(timestamp, first) - first) / kTicksPerSecond;
+        return static_cast<double>(std::max(timestamp, _firstTime) - _firstTime) / kTicksPerSecond;
     }
 
     /// Goes on at the start of bounds that were given in bytes.
@@ -106,8 +105,7 @@ public:
         _frames.restart(bounds.bytes);
         const std::uint64_t start = bounds.startTimestamp;
         const std::uint64_t reach = _survey.times().reorderingReach();
-        _leadIn = {std::min(start - std::min(start, reach), first.decoded),
-                   std::max(start, _survey.wholeFrom(bounds.bytes.start))};
+        _leadIn = {std::min(start - std::min(start, reach), first.decoded), start};
     }
 
     /// Goes on at the start of bounds that were given in seconds.
@@ -217,7 +215,7 @@ private:
     bool leadsIn() {
         const auto time = _frames.timestamp();
         if (!time) return _leadIn.before > 0;  // it is shown before the first that has one
-        if (*time < _wholeFrom) return true;
+        if (*time < _firstTime) return true;
         const bool doesLeadIn = *time >= _leadIn.from && *time < _leadIn.before;
         if (!doesLeadIn || *time + 1 == _leadIn.before) _leadIn = {};
         return doesLeadIn;
@@ -226,7 +224,7 @@ private:
     StreamSurvey _survey;
     FramePump _frames;
     AccessPointCache& _accessPoints;
-    std::uint64_t _wholeFrom;  ///< Frames before that cannot be right.
+    std::uint64_t _firstTime;  ///< Frames before that cannot be right.
     Bounds _bounds;
     LeadIn _leadIn;
 };
@@ -294,14 +292,14 @@ StatusEnum MPEG2TSVideoSource::setBounds(std::uint64_t start, std::uint64_t end)
         const VideoTimes& times = file.survey().times();
         const auto first = times.find(start, FORWARD);
         if (!first) return INVALID_ARGUMENT;
-        Bounds bounds{.startSeconds = file.toSeconds(first->time),
-                      .startTimestamp = start == 0 ? 0 : first->time,
+        const std::uint64_t firstShown = file.survey().firstTimeFrom(start);
+        Bounds bounds{.startSeconds = file.toSeconds(firstShown),
+                      .startTimestamp = start == 0 ? 0 : firstShown,
                       .bytes = {start}};
         if (end != 0) {
-            const auto last = times.find(end, REVERSE);
-            if (end < start || !last) return INVALID_ARGUMENT;
-            bounds.endSeconds = file.toSeconds(last->time);
-            bounds.endTimestamp = last->time;
+            if (end < start || !times.find(end, REVERSE)) return INVALID_ARGUMENT;
+            bounds.endTimestamp = file.survey().lastTimeBefore(end);
+            bounds.endSeconds = file.toSeconds(bounds.endTimestamp);
             bounds.bytes.end = end;
         }
         file.rewindTo(bounds, *first);

@@ -117,24 +117,26 @@ bool StreamSurvey::examineVideo() {
 /// When the last frame is shown that the file has by now.
 std::uint64_t StreamSurvey::endTime() {
     const std::uint64_t fileSize = _times->fileSize();
-    if (_end.fileSize != fileSize) _end = {findLastTime(), fileSize};
+    if (_end.fileSize != fileSize) _end = {lastTimeBefore(codecs::kEndOfFile), fileSize};
     return _end.time;
 }
 
-std::uint64_t StreamSurvey::findLastTime() const {
+std::uint64_t StreamSurvey::lastTimeBefore(std::uint64_t end) const {
     constexpr std::uint64_t kLongestStretch = 32 << 20;
-    const auto last = _times->find(codecs::kEndOfFile, REVERSE);
+    const auto last = _times->find(end, REVERSE);
+    const auto next = _times->find(end, FORWARD);  // frames without a time go with the last
+    end = next ? next->offset : codecs::kEndOfFile;
     for (int accessPoints = 2; last; accessPoints *= 2) {
         const std::uint64_t from = goBack(last->offset, accessPoints);
         if (last->offset - from > kLongestStretch) break;
-        if (const auto time = walk(from).last()) return *time;
+        if (const auto time = walk({from, end}).last()) return *time;
         if (from == 0) break;
     }
-    return _times->last();
+    return _times->lastBefore(end);
 }
 
-FrameTimes StreamSurvey::walk(std::uint64_t from) const {
-    return {FrameWalk(*_times, openVideo(), _video.pid, from), _statedPeriod,
+FrameTimes StreamSurvey::walk(ByteRange range) const {
+    return {FrameWalk(*_times, openVideo(), _video.pid, range), _statedPeriod,
             _firstSize > 0 && _firstSize != _times->fileSize()};
 }
 
@@ -177,7 +179,7 @@ std::optional<std::uint64_t> StreamSurvey::timeAfter(std::uint64_t time, std::si
     // The group before tells how far frames are apart that no other follows with a time.
     for (int accessPoints = 2; accessPoints <= kFurthest; accessPoints *= 2) {
         const std::uint64_t from = goBack(offset, accessPoints);
-        _frameTimes.emplace(walk(from));
+        _frameTimes.emplace(walk({from}));
         _frameTimesSize = place.fileSize;
         if (const auto found = isKnown()) return found;
         if (from == 0) break;
@@ -225,12 +227,15 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
     return 0;
 }
 
-std::uint64_t StreamSurvey::wholeFrom(std::uint64_t offset) {
-    const bool isFound =
-        _video.type == MPEG2TSVideoSource::H264 && _indexer->getNextAccessPoint(offset, offset);
-    const auto accessPoint = isFound ? _times->find(offset, FORWARD) : std::nullopt;
-    const bool isTimed = accessPoint && accessPoint->offset == offset;
-    return isTimed ? accessPoint->time : 0;
+std::uint64_t StreamSurvey::firstTimeFrom(std::uint64_t offset) {
+    FrameWalk frames(*_times, openVideo(), _video.pid, {offset});
+    std::ptrdiff_t untimed = 0;
+    while (const auto frame = frames.next()) {
+        if (frame->time && untimed == 0) return *frame->time;
+        if (frame->time) return timeOf(*frame->time, -untimed, offset).value_or(*frame->time);
+        ++untimed;
+    }
+    return _lastTime;
 }
 
 std::optional<codecs::PictureWatch::Recovery> StreamSurvey::findWhole(std::uint64_t offset) {

@@ -57,9 +57,11 @@ public:
     /// The same with a packet near that frame.
     std::uint64_t findEntry(std::uint64_t target, VideoTimes::Packet near, AccessPointCache& cache);
 
-    /// When the first picture is shown that is right if decoding begins at the offset. Those that
-    /// lead it lean on missing ones, which an MPEG-2 decoder notices by itself.
-    std::uint64_t wholeFrom(std::uint64_t offset);
+    /// When the first frame is shown if decoding begins at the offset; the time of the last one if
+    /// none is left.
+    std::uint64_t firstTimeFrom(std::uint64_t offset);
+    /// When the last frame is shown of those that begin before the offset.
+    std::uint64_t lastTimeBefore(std::uint64_t end) const;
     /// The next access point from which decoding comes right, with the time from which it is.
     std::optional<codecs::PictureWatch::Recovery> findWhole(std::uint64_t offset);
 
@@ -75,9 +77,8 @@ private:
     std::optional<std::uint64_t> timeAfter(std::uint64_t time, std::size_t frames,
                                            std::uint64_t offset);
     std::shared_ptr<codecs::ByteSource> openVideo() const;
-    FrameTimes walk(std::uint64_t from) const;
+    FrameTimes walk(ByteRange range) const;
     std::uint64_t goBack(std::uint64_t offset, int accessPoints) const;
-    std::uint64_t findLastTime() const;
     std::uint64_t endTime();
     std::optional<std::uint64_t> rightFrom(VideoTimes::Packet accessPoint) const;
 

@@ -37,7 +37,6 @@ std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> inp
     times._first = first->shown;
     times._timeline = codecs::Timeline(first->shown);
     times.readOn();
-    times._last = times.lastBefore(codecs::kEndOfFile);
     times.measureReordering();
     return times;
 }

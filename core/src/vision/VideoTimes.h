@@ -40,9 +40,8 @@ public:
 
     codecs::VideoCodec codec() const { return _codec; }
 
-    /// Of the first packet, and of the picture that is shown last.
+    /// Of the first packet.
     std::uint64_t first() const { return _first; }
-    std::uint64_t last() const { return _last; }
     /// Of a packet with a time that `reader` gave last, after those that `watch` has seen. `isNext`
     /// says that none is missing between them.
     std::uint64_t follow(const codecs::mpeg2::PESPacket& packet, const codecs::PacketReader& reader,
@@ -81,7 +80,6 @@ private:
     codecs::VideoCodec _codec = {};
     std::uint64_t _end = codecs::kEndOfFile;  ///< Or where another codec begins.
     std::uint64_t _first = 0;
-    std::uint64_t _last = 0;
     std::uint64_t _reorderingReach = kReorderingReach;
     codecs::Timeline _timeline{0};
 };

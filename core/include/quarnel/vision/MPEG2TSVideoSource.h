@@ -20,7 +20,7 @@ namespace quarnel::vision {
 /// Timestamps are the stream's own, at 90 kHz, but go on counting where its 33-bit clock wraps or,
 /// as in joined recordings, jumps. Frames without one are spread evenly between their neighbours
 /// that have one, and before the first of those as behind it. Seconds count from the first
-/// timestamp.
+/// frame that can be decoded, and the duration is when the last one is shown.
 ///
 /// The colour space of `image` chooses the output as the decoder describes, and the image owns its
 /// pixels afterwards. One that wraps memory is filled there and goes on wrapping it: if the frame

@@ -432,6 +432,36 @@ TEST(VideoSource, BeginsWithAWholeFrameInAFileCutAmidstOpenGroups) {
     EXPECT_EQ(player.frame(), *first);
 }
 
+/// From the first frame to the last.
+double playingTime(const Frames& frames) {
+    return static_cast<double>(frames.back().timestamp - frames.front().timestamp) / 90000;
+}
+
+TEST(VideoSource, CountsSecondsFromTheFirstFrameOfAClipCutAmidstGroups) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip whole({.video = codec, .frames = 200, .keyInterval = 25, .bFrames = 2});
+        const test::Bytes bytes = whole.bytes();
+        const std::size_t third = bytes.size() / 188 / 3 * 188;
+
+        Player bounded(whole.path());
+        ASSERT_EQ(bounded.source.initialize(), SUCCESS);
+        ASSERT_EQ(bounded.source.setBounds(third, 2 * third), SUCCESS);
+        const double seconds = bounded.source.getDurationSeconds();
+        const Frames frames = bounded.readToEnd();
+        EXPECT_DOUBLE_EQ(seconds, playingTime(frames)) << codec;
+
+        const Clip clip(test::Bytes(bytes.begin() + third, bytes.begin() + 2 * third));
+        Player player(clip.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), seconds) << codec;
+        EXPECT_EQ(player.readToEnd(), frames);
+        ASSERT_EQ(player.source.getImageAtTime(player.image, player.timestamp, seconds), SUCCESS);
+        EXPECT_EQ(player.frame(), frames.back());
+        ASSERT_EQ(player.source.getImageAtTime(player.image, player.timestamp, 0.04), SUCCESS);
+        EXPECT_EQ(player.frame(), frames.at(1));
+    }
+}
+
 TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
         const Clip apart({.video = codec,
