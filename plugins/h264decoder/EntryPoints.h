@@ -2,8 +2,7 @@
 
 #include <optional>
 
-#include "plugins/h264decoder/Slice.h"
-#include "quarnel/codecs/h264/SequenceParameterSet.h"
+#include "libs/avc/GradualRefresh.h"
 
 namespace quarnel::plugins {
 
@@ -20,8 +19,8 @@ public:
 
     /// Takes each picture in decoding order, and gives the latest entry point from which it comes
     /// out right; nothing when that lies before the stream.
-    std::optional<std::uint64_t> next(const Picture& picture, const Slice& slice,
-                                      const codecs::h264::SequenceParameterSet& sps);
+    std::optional<std::uint64_t> next(const Picture& picture, const avc::SlicedPicture& slice,
+                                      const avc::OrderRules& rules);
 
     /// The latest that serves the last picture and all that follow it.
     std::optional<std::uint64_t> settled() const { return _settled; }
@@ -29,8 +28,7 @@ public:
 private:
     struct Recovery {
         std::uint64_t offset;
-        std::uint32_t frameNum;
-        std::uint32_t frames;
+        avc::GradualRefresh refresh;
         std::optional<std::int64_t> rightFromRank = {};
     };
 

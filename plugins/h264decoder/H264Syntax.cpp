@@ -257,9 +257,10 @@ void H264Syntax::pushSlice(const Unit& unit, const NALU& head, Pictures& complet
 }
 
 void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::uint64_t offset) {
+    const avc::SlicedPicture picture(slice, slice.isReference, slice.isIDR);
+    const avc::OrderRules rules(*headers.sps);
     if (slice.isValid()) {
-        const avc::SlicedPicture picture(slice, slice.isReference, slice.isIDR);
-        _orderCount = _order.next(picture, avc::OrderRules(*headers.sps));
+        _orderCount = _order.next(picture, rules);
         _restarts += picture.restartsOrder();
     }
     headers.orderCount = _orderCount;
@@ -273,7 +274,7 @@ void H264Syntax::beginPicture(const Slice& slice, H264PictureInfo headers, std::
         const auto frames = recoveryFrames(!isPredicted);
         dependence.hidesMissingReferences =
             isPredicted && slice.isReference && slice.getFrameNum() == 0;
-        dependence.earliest = _entryPoints.next({offset, rank, frames}, slice, *headers.sps);
+        dependence.earliest = _entryPoints.next({offset, rank, frames}, picture, rules);
         _losses.follow(offset, rank, slice, *headers.sps);
     }
     dependence.lacksReferences = _losses.hasLostSince(dependence.earliest);

@@ -3,6 +3,7 @@
 #include "core/src/codecs/h264/SliceReader.h"
 #include "core/src/codecs/stream/StartCodes.h"
 #include "core/src/vision/SupplementalMessage.h"
+#include "libs/avc/GradualRefresh.h"
 #include "libs/bytes/BitReader.h"
 #include "quarnel/codecs/h264/NALU.h"
 
@@ -24,9 +25,8 @@ std::optional<std::uint32_t> readRecoveryFrames(const NALU& unit) {
 
 std::optional<std::uint64_t> findRecovery(codecs::StartCodeScanner scanner) {
     SliceReader slices;
-    std::optional<std::uint32_t> frames;
-    std::optional<std::uint32_t> lastFrameNum;
-    std::uint64_t passed = 0;
+    std::optional<std::uint32_t> frames;  // of the recovery point that leads the next picture
+    std::optional<avc::GradualRefresh> refresh;
     while (const auto found = scanner.next()) {
         const codecs::ByteSpan bytes = codecs::withoutTrailingZeros(found->bytes);
         NALU unit;
@@ -36,14 +36,16 @@ std::optional<std::uint64_t> findRecovery(codecs::StartCodeScanner scanner) {
 
         const std::optional<SliceHeader> slice = slices.read(unit);
         if (!slice) continue;
-        if (!frames) {
+        if (!refresh && !frames) {
             const bool isIntra = slice->getSliceType() % 5 == 2 || slice->getSliceType() % 5 == 4;
             return isIntra ? std::optional(found->offset) : std::nullopt;
         }
-        const std::uint32_t frameNum = slice->getFrameNum();
-        passed += (frameNum - lastFrameNum.value_or(frameNum)) & slices.largestFrameNum();
-        lastFrameNum = frameNum;
-        if (passed >= *frames && unit.getReferenceIDC() != 0) return found->offset;
+        const bool isLaterPoint = refresh && frames;
+        if (!refresh) refresh.emplace(*frames);
+        frames.reset();
+        const avc::SlicedPicture picture(*slice, unit.getReferenceIDC() != 0, false);
+        const avc::OrderRules rules(slices.sequence());
+        if (refresh->isOverAt(picture, isLaterPoint, rules)) return found->offset;
     }
     return std::nullopt;
 }

@@ -207,7 +207,8 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
 
         // Pictures that are shown before that time may lean on the group before.
         later = {accessPoint->time, accessPoint->decoded, offset};
-        auto time = rightFrom(later);
+        const auto right = rightFrom(later);
+        auto time = right ? std::optional(right->time) : std::nullopt;
         codecs::PacketReader packets = _times->packets(offset, FORWARD);
         const PESPacket* const packet = packets.next();
         // That of a packet without a time is not known before others have been shown.
@@ -242,8 +243,8 @@ std::optional<codecs::PictureWatch::Recovery> StreamSurvey::findWhole(std::uint6
     while (_indexer->getNextAccessPoint(offset, offset)) {
         const auto accessPoint = _times->find(offset, FORWARD);
         if (!accessPoint) break;
-        if (const auto time = rightFrom(*accessPoint)) {
-            return codecs::PictureWatch::Recovery{*time, accessPoint->offset};
+        if (const auto right = rightFrom(*accessPoint)) {
+            return codecs::PictureWatch::Recovery{right->time, accessPoint->offset, right->offset};
         }
         offset = accessPoint->offset + 1;
     }
@@ -254,15 +255,14 @@ std::shared_ptr<codecs::ByteSource> StreamSurvey::openVideo() const {
     return _movingVideo->follow(codecs::ByteSource::open(_fileName, _sliced), _video.pid);
 }
 
-/// The time from which the pictures are right when decoding begins at the access point.
-std::optional<std::uint64_t> StreamSurvey::rightFrom(VideoTimes::Packet accessPoint) const {
-    if (_video.type == MPEG2TSVideoSource::MPEG2) return accessPoint.time;
+/// That of the picture from which all are right when decoding begins at the access point.
+std::optional<VideoTimes::Packet> StreamSurvey::rightFrom(VideoTimes::Packet accessPoint) const {
+    if (_video.type == MPEG2TSVideoSource::MPEG2) return accessPoint;
     const auto recovery =
         findRecovery({openVideo(),
                       codecs::Container{SystemUtilities::TRANSPORT_STREAM, _video.pid},
                       {.from = accessPoint.offset, .lookahead = kRecoveryLookahead}});
-    const auto packet = recovery ? _times->find(*recovery, FORWARD) : std::nullopt;
-    return packet ? std::optional(packet->time) : std::nullopt;
+    return recovery ? _times->find(*recovery, FORWARD) : std::nullopt;
 }
 
 }  // namespace quarnel::vision

@@ -28,7 +28,7 @@ void PictureQueue::accept(std::shared_ptr<const AVFrame> frame) {
     const auto arrived = _expected.find(frame->pts);
     if (arrived == _expected.end()) return;
     Entry& entry = arrived->second;
-    entry.picture.hasErrors |= frame->decode_error_flags || (frame->flags & AV_FRAME_FLAG_CORRUPT);
+    entry.picture.hasErrors |= frame->decode_error_flags != 0;
     entry.picture.frame = frame;
     if (!_lastFrame) _lastFrame = std::move(frame);
 

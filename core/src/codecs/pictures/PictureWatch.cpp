@@ -112,7 +112,7 @@ void PictureWatch::add(const Picture& picture) {
 void PictureWatch::awaitWhole(std::uint64_t offset) {
     constexpr std::uint64_t kNever = std::numeric_limits<std::uint64_t>::max();
     if (!_findWhole || (_whole.time > 0 && offset <= _whole.offset)) return;
-    _whole = _findWhole(offset).value_or(Recovery{kNever, kNever});
+    _whole = _findWhole(offset).value_or(Recovery{kNever, kNever, kNever});
 }
 
 void PictureWatch::noteDamage(std::uint64_t time) {
@@ -123,6 +123,7 @@ void PictureWatch::noteDamage(std::uint64_t time) {
 void PictureWatch::noteError(std::uint64_t time) {
     auto picture = std::ranges::find(_recent, time, &Picture::time);
     if (picture == _recent.end() || !picture->header.isReference) return;
+    if (picture->offset < _whole.end) return;  // it is known, and ends there
     awaitWhole(picture->offset + 1);
     while (++picture != _recent.end()) {
         if (picture->time < _whole.time) noteDamage(picture->time);

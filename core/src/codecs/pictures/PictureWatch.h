@@ -14,10 +14,11 @@ namespace quarnel::codecs {
 /// damaged ones, and where one is missing without which MPEG-2 cannot go on.
 class PictureWatch {
 public:
-    /// An access point, and the time from which the pictures are right when decoding begins there.
+    /// An access point, and the picture from which all are right when decoding begins there.
     struct Recovery {
-        std::uint64_t time = 0;
-        std::uint64_t offset = 0;
+        std::uint64_t time = 0;    ///< When that is shown.
+        std::uint64_t offset = 0;  ///< Of the access point.
+        std::uint64_t end = 0;     ///< Of the picture.
     };
     /// Gives the next one at or after an offset.
     using FindWhole = std::function<std::optional<Recovery>(std::uint64_t offset)>;

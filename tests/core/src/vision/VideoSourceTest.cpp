@@ -261,6 +261,25 @@ TEST(VideoSource, SeeksInVideoWithIntraRefresh) {
     EXPECT_GT(whole, 50);
 }
 
+TEST(VideoSource, TakesARefreshForOverWhereTheNextBegins) {
+    // The encoder counts B pictures too when it says how long a refresh takes.
+    const Clip clip({.frames = 200,
+                     .keyInterval = 16,
+                     .bFrames = 3,
+                     .options = "-x264-params intra-refresh=1:b-adapt=0"});
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    const Frames all = player.readToEnd();
+    ASSERT_EQ(player.source.setBounds(clip.bytes().size() / 2, std::uint64_t{0}), SUCCESS);
+    int harmed = 0;
+    while (player.source.getNextImage(player.image, player.timestamp, 0) == SUCCESS) {
+        const bool isHarmed = player.source.frameHasErrors();
+        EXPECT_TRUE(isHarmed || std::ranges::count(all, player.frame()) == 1) << player.timestamp;
+        harmed += isHarmed;
+    }
+    EXPECT_EQ(harmed, 16);
+}
+
 /// The packets of PID 256 in which pictures begin, but for every `kept`th.
 std::vector<std::uint8_t*> beginnings(test::Bytes& stream, int kept) {
     std::vector<std::uint8_t*> packets;
