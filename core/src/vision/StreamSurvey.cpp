@@ -207,7 +207,7 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
 
         // Pictures that are shown before that time may lean on the group before.
         later = {accessPoint->time, accessPoint->decoded, offset};
-        const auto right = rightFrom(later);
+        const auto right = rightFrom(offset);
         auto time = right ? std::optional(right->time) : std::nullopt;
         codecs::PacketReader packets = _times->packets(offset, FORWARD);
         const PESPacket* const packet = packets.next();
@@ -240,13 +240,9 @@ std::uint64_t StreamSurvey::firstTimeFrom(std::uint64_t offset) {
 }
 
 std::optional<codecs::PictureWatch::Recovery> StreamSurvey::findWhole(std::uint64_t offset) {
-    while (_indexer->getNextAccessPoint(offset, offset)) {
-        const auto accessPoint = _times->find(offset, FORWARD);
-        if (!accessPoint) break;
-        if (const auto right = rightFrom(*accessPoint)) {
-            return codecs::PictureWatch::Recovery{right->time, accessPoint->offset, right->offset};
-        }
-        offset = accessPoint->offset + 1;
+    for (; _indexer->getNextAccessPoint(offset, offset); ++offset) {
+        const auto right = rightFrom(offset);
+        if (right) return codecs::PictureWatch::Recovery{right->time, offset, right->offset};
     }
     return std::nullopt;
 }
@@ -255,13 +251,14 @@ std::shared_ptr<codecs::ByteSource> StreamSurvey::openVideo() const {
     return _movingVideo->follow(codecs::ByteSource::open(_fileName, _sliced), _video.pid);
 }
 
-/// That of the picture from which all are right when decoding begins at the access point.
-std::optional<VideoTimes::Packet> StreamSurvey::rightFrom(VideoTimes::Packet accessPoint) const {
-    if (_video.type == MPEG2TSVideoSource::MPEG2) return accessPoint;
+/// The packet of the picture from which all are right when decoding begins at the access point, or
+/// the next packet with a time.
+std::optional<VideoTimes::Packet> StreamSurvey::rightFrom(std::uint64_t accessPoint) const {
+    if (_video.type == MPEG2TSVideoSource::MPEG2) return _times->find(accessPoint, FORWARD);
     const auto recovery =
         findRecovery({openVideo(),
                       codecs::Container{SystemUtilities::TRANSPORT_STREAM, _video.pid},
-                      {.from = accessPoint.offset, .lookahead = kRecoveryLookahead}});
+                      {.from = accessPoint, .lookahead = kRecoveryLookahead}});
     return recovery ? _times->find(*recovery, FORWARD) : std::nullopt;
 }
 

@@ -80,7 +80,7 @@ private:
     FrameTimes walk(ByteRange range) const;
     std::uint64_t goBack(std::uint64_t offset, int accessPoints) const;
     std::uint64_t endTime();
-    std::optional<VideoTimes::Packet> rightFrom(VideoTimes::Packet accessPoint) const;
+    std::optional<VideoTimes::Packet> rightFrom(std::uint64_t accessPoint) const;
 
     std::string _fileName;
     bool _sliced = false;

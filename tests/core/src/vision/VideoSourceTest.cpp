@@ -647,19 +647,25 @@ TEST(VideoSource, ReadsPacketsThatAreNotCutAtPictures) {
 
 TEST(VideoSource, KnowsTheTimesOfFramesBeforeTheFirstThatHasOne) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
-        const Clip whole({.video = codec, .frames = 200, .keyInterval = 25, .bFrames = 2});
+        const Clip whole({.video = codec, .frames = 200, .keyInterval = 24, .bFrames = 2});
         Player player(whole.path());
         ASSERT_EQ(player.source.initialize(), SUCCESS);
         const Frames all = player.readToEnd();
         // The first packet begins with pictures that lack what they lean on, and has their time.
-        test::Bytes stream = recut(whole.bytes(), 20'000);
-        stream.erase(stream.begin() + 3 * 188, stream.begin() + stream.size() / 188 / 4 * 188);
-        const Clip clip(stream);
-        Player cut(clip.path());
-        ASSERT_EQ(cut.source.initialize(), SUCCESS);
-        const Frames frames = cut.readToEnd();
-        ASSERT_GT(frames.size(), 100u);
-        EXPECT_EQ(frames, Frames(all.end() - frames.size(), all.end())) << codec;
+        test::Bytes large = recut(whole.bytes(), 20'000);
+        test::Bytes sparse = whole.bytes();
+        dropTimes(sparse);
+        for (test::Bytes* const stream : {&large, &sparse}) {
+            stream->erase(stream->begin() + 3 * 188,
+                          stream->begin() + stream->size() / 188 / 4 * 188);
+            const Clip clip(*stream);
+            Player cut(clip.path());
+            ASSERT_EQ(cut.source.initialize(), SUCCESS);
+            const std::size_t count = cut.readToEnd().size();
+            ASSERT_GT(count, 100u);
+            ASSERT_EQ(cut.source.setBounds(0.0, 0.0), SUCCESS);
+            expectToGiveSound(Frames(all.end() - count, all.end()), cut);
+        }
     }
 }
 
