@@ -28,7 +28,7 @@ void PictureQueue::accept(std::shared_ptr<const AVFrame> frame) {
     const auto arrived = _expected.find(frame->pts);
     if (arrived == _expected.end()) return;
     Entry& entry = arrived->second;
-    entry.picture.hasErrors |= frame->decode_error_flags != 0;
+    if (frame->decode_error_flags) noteErrors(entry);
     entry.picture.frame = frame;
     if (!_lastFrame) _lastFrame = std::move(frame);
 
@@ -47,15 +47,22 @@ void PictureQueue::accept(std::shared_ptr<const AVFrame> frame) {
     _expected.erase(arrived);
 }
 
+/// Of pictures that are shown before one on which they lean, too.
+void PictureQueue::noteErrors(Entry& damaged) {
+    damaged.picture.hasErrors = true;
+    for (Entry& earlier : _line) earlier.picture.hasErrors |= earlier.number > damaged.number;
+}
+
 void PictureQueue::giveUpAll() {
     while (isExpecting()) giveUp(_expected.begin());
 }
 
 std::optional<DecodedPicture> PictureQueue::take() {
-    const auto isDueFirst = [this](const auto& expected) {
-        return precedes(expected.second, _line.front());
+    const auto isNeeded = [this](const auto& expected) {
+        const Entry& next = _line.front();
+        return precedes(expected.second, next) || mayHarm(expected.second, next);
     };
-    if (_line.empty() || std::ranges::any_of(_expected, isDueFirst)) return std::nullopt;
+    if (_line.empty() || std::ranges::any_of(_expected, isNeeded)) return std::nullopt;
 
     DecodedPicture picture = std::move(_line.front().picture);
     _line.pop_front();
@@ -64,10 +71,17 @@ std::optional<DecodedPicture> PictureQueue::take() {
     return picture;
 }
 
+bool PictureQueue::mayChangePlaces(const Entry& first, const Entry& second) const {
+    return first.displayRank && std::abs(first.number - second.number) <= kLongestReordering;
+}
+
+/// Whether the second was decoded after the first, which has yet to tell whether it is damaged.
+bool PictureQueue::mayHarm(const Entry& first, const Entry& second) const {
+    return mayChangePlaces(first, second) && first.number < second.number;
+}
+
 bool PictureQueue::precedes(const Entry& first, const Entry& second) const {
-    if (!first.displayRank || std::abs(first.number - second.number) > kLongestReordering) {
-        return false;
-    }
+    if (!mayChangePlaces(first, second)) return false;
     return _rules.displayOrder ? std::tie(first.stretch, first.displayRank) <
                                      std::tie(second.stretch, second.displayRank)
                                : first.number < second.number;

@@ -40,6 +40,9 @@ private:
     };
     using Expected = std::map<std::int64_t, Entry>;  ///< By number.
 
+    void noteErrors(Entry& damaged);
+    bool mayChangePlaces(const Entry& first, const Entry& second) const;
+    bool mayHarm(const Entry& first, const Entry& second) const;
     bool precedes(const Entry& first, const Entry& second) const;
     void insertInOrder(Entry entry);
     Expected::iterator giveUp(Expected::iterator lost);

@@ -68,7 +68,7 @@ public:
     /// Whether packets are missing from the frame that was given last, or from one that it may lean
     /// on, as where reading begins amidst an H.264 refresh. Such a frame is a `SUCCESS`, since most
     /// of it may be right. The packets' counters miss a loss of a multiple of 16; what the decoder
-    /// notices makes up for it, but tells nothing of B pictures that are shown before the damage.
+    /// notices makes up for it.
     bool frameHasErrors() const;
 
 private:

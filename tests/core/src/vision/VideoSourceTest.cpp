@@ -423,6 +423,30 @@ TEST(VideoSource, KeepsOrderAfterLostPacketsAndTellsWhichFramesTheyHarm) {
     }
 }
 
+TEST(VideoSource, TellsOfBPicturesThatAreShownBeforeTheDamagedOneBehindThem) {
+    for (const char* const options : {"-c:v mpeg2video -q:v 1", "-x264-params qp=6:b-adapt=0"}) {
+        const Clip whole({.frames = 60, .keyInterval = 20, .bFrames = 2, .options = options});
+        Player player(whole.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        // The counters of the packets go on after 16 of them.
+        constexpr std::size_t kLost = 16 * 188;
+        for (int part = 10; part < 30; ++part) {
+            test::Bytes bytes = whole.bytes();
+            const auto from = bytes.begin() + bytes.size() / 188 * part / 40 * 188;
+            bytes.erase(from, from + kLost);
+            const Clip cut(bytes);
+            Player cutPlayer(cut.path());
+            ASSERT_EQ(cutPlayer.source.initialize(), SUCCESS);
+            while (cutPlayer.source.getNextImage(cutPlayer.image, cutPlayer.timestamp, 0) ==
+                   SUCCESS) {
+                if (cutPlayer.source.frameHasErrors()) continue;
+                EXPECT_EQ(std::ranges::count(all, cutPlayer.frame()), 1) << options << part;
+            }
+        }
+    }
+}
+
 TEST(VideoSource, BeginsWithAWholeFrameInAFileCutAmidstOpenGroups) {
     const Clip clip({.width = 64,
                      .height = 48,

@@ -81,7 +81,8 @@ public:
     /// 0 stands for square samples.
     bool getAspectRatio(double& ratio) const override;
 
-    /// Whether slices of the frame itself are missing or end too soon. False in reverse.
+    /// Whether slices are missing or end too soon, in the frame itself or, for a B picture, in the
+    /// reference that is shown after it. False in reverse.
     bool frameHasErrors() const override;
 
     bool lastFrameSkipped() const override;

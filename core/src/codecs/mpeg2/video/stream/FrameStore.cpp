@@ -41,7 +41,9 @@ bool FrameStore::startFrame(const Sequence& sequence, const Picture& picture) {
     _target->picture = picture;
     _target->timestamp.reset();
     _target->userData.clear();
-    _target->wasShown = _target->hasErrors = false;
+    _target->wasShown = false;
+    // It is shown before the one behind it, on which it leans.
+    _target->hasErrors = !_targetIsReference && _newest->hasErrors;
 
     _decoding = _target;
     if (!_targetIsReference || sequence.getLowDelayFlag()) {
