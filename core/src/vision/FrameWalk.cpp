@@ -54,10 +54,9 @@ std::optional<std::uint64_t> FrameWalk::takeTime(std::uint64_t offset) {
     return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->time) : std::nullopt;
 }
 
-/// Pictures that are shown before the first lean on others from before the beginning.
-void FrameWalk::add(const Frame& frame, std::int64_t place) {
+void FrameWalk::add(Frame frame, std::int64_t place) {
     if (!_firstPlace) _firstPlace = place;
-    if (place < *_firstPlace) return;
+    frame.isLeading = place < *_firstPlace;
     const auto later = std::ranges::upper_bound(_waiting, place, {}, &Decoded::place);
     _waiting.insert(later, {frame, place});
 }

@@ -18,10 +18,11 @@ public:
         std::optional<std::uint64_t> time = {};  ///< When it is shown, if its packet says so.
         int fields = 2;                          ///< For how long: film on television repeats some.
         bool isSettled = false;  ///< Whatever is added to the file, none comes before it.
+        bool isLeading = false;  ///< Shown before the first, it leans on what came before that.
     };
 
-    /// Gives the frames that can be decoded from the next sequence header or sequence parameter set
-    /// on. The times are borrowed.
+    /// Gives the frames from the next sequence header or sequence parameter set on. The times are
+    /// borrowed.
     FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource> video,
               unsigned short pid, ByteRange range);
 
@@ -39,7 +40,7 @@ private:
     int readFields(const std::optional<codecs::Bytes>& timing) const;
     bool isSecondField(int picture);
     std::optional<std::uint64_t> takeTime(std::uint64_t offset);
-    void add(const Frame& frame, std::int64_t place);
+    void add(Frame frame, std::int64_t place);
 
     const VideoTimes& _times;
     std::uint64_t _end;

@@ -47,6 +47,13 @@ std::optional<VideoStream> chooseVideo(const SystemUtilities& file) {
     return std::nullopt;
 }
 
+/// Of a frame, in ticks: exact where the rate is fixed, and usual elsewhere. 0 when not stated.
+double periodOf(const codecs::h264::VUIParameters& timing) {
+    return timing.getTimeScale() == 0
+               ? 0
+               : 2.0 * kTicksPerSecond * timing.getNumUnitsInTick() / timing.getTimeScale();
+}
+
 /// Whether a packet of several pictures begins with one from before its sequence header or
 /// parameter set. The packet's time is that picture's.
 bool beginsBeforeAccessPoint(const Buffer& payload, codecs::VideoCodec codec) {
@@ -100,6 +107,7 @@ bool StreamSurvey::examineVideo() {
         auto indexer = std::make_unique<codecs::h264::VideoUtilities>();
         if (!examine(*indexer)) return false;
         indexer->getFrameRate(frameRate);
+        _statedPeriod = periodOf(indexer->getSequenceParameterSet().getVUIParameters());
         _indexer = std::move(indexer);
     }
 
@@ -232,6 +240,7 @@ std::uint64_t StreamSurvey::firstTimeFrom(std::uint64_t offset) {
     FrameWalk frames(*_times, openVideo(), _video.pid, {offset});
     std::ptrdiff_t untimed = 0;
     while (const auto frame = frames.next()) {
+        if (frame->isLeading) continue;
         if (frame->time && untimed == 0) return *frame->time;
         if (frame->time) return timeOf(*frame->time, -untimed, offset).value_or(*frame->time);
         ++untimed;

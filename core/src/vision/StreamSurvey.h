@@ -89,7 +89,7 @@ private:
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
     VideoStream _video;
     unsigned int _ticksPerFrame = 0;
-    double _statedPeriod = 0;  ///< The same, not truncated.
+    double _statedPeriod = 0;  ///< The same, not truncated; also that of a rate that is not fixed.
     std::uint64_t _lastTime = 0;
     Place _end;                             ///< What `endTime` has found.
     std::optional<FrameTimes> _frameTimes;  ///< Once they are needed.

@@ -307,13 +307,17 @@ void joinPictures(test::Bytes& stream) {
     }
 }
 
-/// Takes the times out of the PES headers of all but every fifth picture.
-void dropTimes(test::Bytes& stream) {
-    for (std::uint8_t* const packet : beginnings(stream, 5)) {
+/// Takes the times out of the PES headers of all pictures but every `kept`th.
+void dropTimesBetween(test::Bytes& stream, int kept) {
+    for (std::uint8_t* const packet : beginnings(stream, kept)) {
         std::uint8_t* const header = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4);
         header[7] &= 0x3F;
         std::fill_n(header + 9, header[8], 0xFF);
     }
+}
+
+void dropTimes(test::Bytes& stream) {
+    dropTimesBetween(stream, 5);
 }
 
 TEST(VideoSource, SeeksInSlowVideo) {
@@ -536,6 +540,22 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
                 EXPECT_EQ(player.frame(), all[i]);
             }
         }
+    }
+}
+
+TEST(VideoSource, KnowsTheTimesOfFramesWhereOnlyTheFirstHasOne) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {  // without a fixed frame rate
+        const Clip whole({.video = codec, .width = 64, .height = 48, .frames = 60, .bFrames = 2});
+        Player player(whole.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        test::Bytes stream = whole.bytes();
+        dropTimesBetween(stream, 1000);
+        const Clip clip(stream);
+        Player sparse(clip.path());
+        ASSERT_EQ(sparse.source.initialize(), SUCCESS);
+        EXPECT_DOUBLE_EQ(sparse.source.getDurationSeconds(), 59 / 25.0) << codec;
+        EXPECT_EQ(sparse.readToEnd(), all) << codec;
     }
 }
 
