@@ -39,8 +39,10 @@ bool FrameTimes::readOn() {
         const bool isLater = frame->time && (_times.empty() || *frame->time > _times.back());
         if (isLater) {
             if (!_times.empty()) {
-                const int fields = std::accumulate(_fields.begin(), _fields.end(), 0);
-                spread(static_cast<double>(*frame->time - _times.back()) / fields);
+                const auto fields =
+                    std::accumulate(_fields.begin(), _fields.end(), std::int64_t{0});
+                spread(static_cast<double>(*frame->time - _times.back()) /
+                       static_cast<double>(fields));
             }
             _times.push_back(*frame->time);
             _fields = {frame->fields};
@@ -60,11 +62,11 @@ bool FrameTimes::readOn() {
 /// Gives the frames since the last one with a time theirs.
 void FrameTimes::spread(double ticksPerField) {
     const std::uint64_t start = _times.back();
-    int fields = 0;
+    std::int64_t fields = 0;
     while (_fields.size() > 1) {
         fields += _fields.front();
         _fields.pop_front();
-        _times.push_back(start + std::llround(fields * ticksPerField));
+        _times.push_back(start + std::llround(static_cast<double>(fields) * ticksPerField));
     }
     _ticksPerField = ticksPerField;
     while (_times.size() > kMostKept) _times.pop_front();

@@ -34,7 +34,7 @@ private:
     bool _isGrowing;
     bool _hasEnded = false;
     std::deque<std::uint64_t> _times;
-    std::deque<int> _fields;  ///< Of the last frame with a time, and of those since.
+    std::deque<std::int64_t> _fields;  ///< Of the last frame with a time, and of those since.
 };
 
 }  // namespace quarnel::vision

@@ -17,7 +17,8 @@ using enum codecs::DirectionEnum;
 constexpr std::size_t kLookahead = 4096;
 /// No more pictures are decoded before one that is shown earlier.
 constexpr std::size_t kMostReordered = 16;
-/// The SEI message (H.264 clause D.1.3).
+/// SEI messages (H.264 clauses D.1.2 and D.1.3).
+constexpr std::size_t kBufferingPeriod = 0;
 constexpr std::size_t kPictureTiming = 1;
 
 }  // namespace
@@ -37,9 +38,11 @@ auto FrameWalk::next() -> std::optional<Frame> {
         _times.codec() == codecs::VideoCodec::MPEG2 ? readMPEG2(*unit) : readH264(*unit);
     }
     if (_waiting.empty()) return std::nullopt;
-    Frame frame = _waiting.front().frame;
+    auto [frame, place, shown] = _waiting.front();
     frame.isSettled = _waiting.size() > kMostReordered;
     _waiting.pop_front();
+    const bool isTimed = shown && !_waiting.empty() && _waiting.front().shown > shown;
+    if (isTimed) frame.fields = *_waiting.front().shown - *shown;
     return frame;
 }
 
@@ -54,11 +57,11 @@ std::optional<std::uint64_t> FrameWalk::takeTime(std::uint64_t offset) {
     return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->time) : std::nullopt;
 }
 
-void FrameWalk::add(Frame frame, std::int64_t place) {
+void FrameWalk::add(Frame frame, std::int64_t place, std::optional<std::int64_t> shown) {
     if (!_firstPlace) _firstPlace = place;
     frame.isLeading = place < *_firstPlace;
     const auto later = std::ranges::upper_bound(_waiting, place, {}, &Decoded::place);
-    _waiting.insert(later, {frame, place});
+    _waiting.insert(later, {frame, place, shown});
 }
 
 /// The second field of a frame has the number of the first.
@@ -106,12 +109,15 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     // Its time is that of the packet in which the first unit of the picture begins.
     const auto slice = _slices.read(nalu);
     if (!slice && !_beginning) _beginning = unit.offset;
-    if (nalu.getType() == NALU::SEI && !_timing) _timing = findMessage(nalu, kPictureTiming);
+    if (nalu.getType() == NALU::SEI) {
+        if (!_timing) _timing = findMessage(nalu, kPictureTiming);
+        _beginsPeriod |= findMessage(nalu, kBufferingPeriod).has_value();
+    }
     const bool isUnknown = !slice && nalu.getType() <= NALU::IDR_SLICE;
     if (isUnknown) takeTime(*std::exchange(_beginning, std::nullopt));
     if (!slice || slice->getRedundantPicCnt() > 0) return;
     const std::uint64_t offset = std::exchange(_beginning, std::nullopt).value_or(unit.offset);
-    const int fields = readFields(std::exchange(_timing, std::nullopt));
+    const Timing timing = readTiming(std::exchange(_timing, std::nullopt));
 
     const bool isIDR = nalu.getType() == NALU::IDR_SLICE;
     const avc::SlicedPicture picture(*slice, nalu.getReferenceIDC() != 0, isIDR);
@@ -123,24 +129,30 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     if (!slice->getFieldPicFlag()) _firstField.reset();
     if (slice->getFieldPicFlag() && isSecondField(static_cast<int>(slice->getFrameNum()))) return;
     _references += picture.restartsOrder();
-    add({takeTime(offset), fields}, (_references << 32) + order);
+    add({takeTime(offset), timing.fields}, (_references << 32) + order, timing.shown);
 }
 
-/// From pic_struct (H.264 table D-1) in the picture's timing message.
-int FrameWalk::readFields(const std::optional<codecs::Bytes>& timing) const {
+/// From pic_struct (H.264 table D-1) in the picture's timing message. Where the rate may vary, the
+/// delays there tell more (clauses C.1.2 and C.2.2), also in units of fields.
+auto FrameWalk::readTiming(const std::optional<codecs::Bytes>& message) -> Timing {
     constexpr int kFields[] = {2, 2, 2, 2, 2, 3, 3, 4, 6};
+    Timing timing;
+    if (!message) return timing;
     const codecs::h264::VUIParameters vui = _slices.sequence().getVUIParameters();
-    if (!timing || !vui.getPicStructPresentFlag()) return 2;
-    bytes::BitReader bits(*timing);
+    bytes::BitReader bits(*message);
     const bool hasNALParameters = vui.getNALHRDParametersPresentFlag();
     if (hasNALParameters || vui.getVCLHRDParametersPresentFlag()) {
         const codecs::h264::HRDParameters delays =
             hasNALParameters ? vui.getNALHRDParameters() : vui.getVCLHRDParameters();
-        bits.skip(delays.getCPBRemovalDelayLengthMinus1() + 1u);
-        bits.skip(delays.getDPBOutputDelayLengthMinus1() + 1u);
+        const std::int64_t removed =
+            _period + bits.read(delays.getCPBRemovalDelayLengthMinus1() + 1u);
+        const std::int64_t shown = removed + bits.read(delays.getDPBOutputDelayLengthMinus1() + 1u);
+        if (std::exchange(_beginsPeriod, false)) _period = removed;
+        if (bits.ok() && !vui.getFixedFrameRateFlag()) timing.shown = shown;
     }
-    const std::size_t structure = bits.read(4);
-    return bits.ok() && structure < std::size(kFields) ? kFields[structure] : 2;
+    const std::size_t structure = vui.getPicStructPresentFlag() ? bits.read(4) : 0;
+    if (bits.ok() && structure < std::size(kFields)) timing.fields = kFields[structure];
+    return timing;
 }
 
 }  // namespace quarnel::vision

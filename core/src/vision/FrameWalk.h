@@ -16,7 +16,7 @@ class FrameWalk {
 public:
     struct Frame {
         std::optional<std::uint64_t> time = {};  ///< When it is shown, if its packet says so.
-        int fields = 2;                          ///< For how long: film on television repeats some.
+        std::int64_t fields = 2;                 ///< For how long: film on television repeats some.
         bool isSettled = false;  ///< Whatever is added to the file, none comes before it.
         bool isLeading = false;  ///< Shown before the first, it leans on what came before that.
     };
@@ -31,16 +31,21 @@ public:
 private:
     struct Decoded {
         Frame frame;
-        std::int64_t place;  ///< Rises in the order in which they are shown.
+        std::int64_t place;                 ///< Rises in the order in which they are shown.
+        std::optional<std::int64_t> shown;  ///< When that is, in fields, if the stream says so.
+    };
+    struct Timing {
+        int fields = 2;
+        std::optional<std::int64_t> shown = {};
     };
 
     void readMPEG2(const codecs::StartCode& unit);
     void readMPEG2Extension(codecs::ByteSpan unit);
     void readH264(const codecs::StartCode& unit);
-    int readFields(const std::optional<codecs::Bytes>& timing) const;
+    Timing readTiming(const std::optional<codecs::Bytes>& message);
     bool isSecondField(int picture);
     std::optional<std::uint64_t> takeTime(std::uint64_t offset);
-    void add(Frame frame, std::int64_t place);
+    void add(Frame frame, std::int64_t place, std::optional<std::int64_t> shown = {});
 
     const VideoTimes& _times;
     std::uint64_t _end;
@@ -55,6 +60,8 @@ private:
     bool _hasBegun = false;
     bool _isProgressive = false;
     std::optional<codecs::Bytes> _timing;     ///< Of the next H.264 picture.
+    bool _beginsPeriod = false;               ///< As does that picture.
+    std::int64_t _period = 0;                 ///< When the buffering period began, in fields.
     std::optional<std::uint64_t> _beginning;  ///< Where that begins, if it has.
     std::optional<int> _firstField;           ///< The number of a picture that lacks its second.
     std::optional<VideoTimes::Packet> _nextTime;

@@ -18,9 +18,12 @@ namespace quarnel::vision {
 /// `UNSUPPORTED_STREAM`. For one thread at a time.
 ///
 /// Timestamps are the stream's own, at 90 kHz, but go on counting where its 33-bit clock wraps or,
-/// as in joined recordings, jumps. Frames without one are spread evenly between their neighbours
-/// that have one, and before the first of those as behind it. Seconds count from the first
-/// frame that can be decoded, and the duration is when the last one is shown.
+/// as in joined recordings, jumps. Frames without one are spread between their neighbours that have
+/// one, evenly unless the stream tells more, and before the first of those as behind it. For them
+/// the decoder's `getImageTimestamp` is false.
+///
+/// Seconds count from the first frame that can be decoded, and the duration is when the last one is
+/// shown.
 ///
 /// The colour space of `image` chooses the output as the decoder describes, and the image owns its
 /// pixels afterwards. One that wraps memory is filled there and goes on wrapping it: if the frame

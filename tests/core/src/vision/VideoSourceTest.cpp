@@ -559,6 +559,30 @@ TEST(VideoSource, KnowsTheTimesOfFramesWhereOnlyTheFirstHasOne) {
     }
 }
 
+TEST(VideoSource, KnowsTheTimesOfFramesWhereTheRateVariesAndTheStreamStatesItsDelays) {
+    const Clip whole({.width = 64,
+                      .height = 48,
+                      .frames = 100,
+                      .bFrames = 2,
+                      .options = "-vf setpts=N+3*floor(N/7) -fps_mode passthrough "
+                                 "-x264-params nal-hrd=vbr:vbv-maxrate=2000:vbv-bufsize=2000"});
+    Player player(whole.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    test::Bytes stream = whole.bytes();
+    dropTimes(stream);
+    const Clip clip(stream);
+    Player sparse(clip.path());
+    ASSERT_EQ(sparse.source.initialize(), SUCCESS);
+    int timed = 0;
+    for (const Frame& frame : player.readToEnd()) {
+        ASSERT_EQ(sparse.source.getNextImage(sparse.image, sparse.timestamp, 0), SUCCESS);
+        EXPECT_EQ(sparse.frame(), frame);
+        std::uint64_t own = 0;
+        timed += sparse.h264.getImageTimestamp(own);
+    }
+    EXPECT_EQ(timed, 20);
+}
+
 TEST(VideoSource, KnowsTheTimesOfPicturesWhoseFirstSliceIsLost) {
     const Clip clip({.keyInterval = 30, .options = "-x264-params slices=4:qp=12"});
     test::Bytes stream = clip.bytes();
