@@ -60,9 +60,9 @@ private:
     bool _hasBegun = false;
     bool _isProgressive = false;
     std::optional<codecs::Bytes> _timing;     ///< Of the next H.264 picture.
-    bool _beginsPeriod = false;               ///< As does that picture.
-    std::int64_t _period = 0;                 ///< When the buffering period began, in fields.
     std::optional<std::uint64_t> _beginning;  ///< Where that begins, if it has.
+    bool _beginsPeriod = false;               ///< Whether a buffering period begins with it.
+    std::int64_t _period = 0;                 ///< When the last one began, in fields.
     std::optional<int> _firstField;           ///< The number of a picture that lacks its second.
     std::optional<VideoTimes::Packet> _nextTime;
     std::optional<std::uint64_t> _lastOffset;
