@@ -167,7 +167,7 @@ int tic_ipp_optical_flow_pyr_lk_init_alloc_8u_C1R(tic_ipp_optical_flow_state** s
                                                   tic_ipp_size size, int window) {
     if (!state) return tic_ipp_null_pointer;
     if (size.width <= 0 || size.height <= 0 || window <= 0) return tic_ipp_bad_size;
-    *state = new tic_ipp_optical_flow_state{window};
+    *state = new tic_ipp_optical_flow_state{.largest_window = window};
     return tic_ipp_ok;
 }
 
@@ -192,7 +192,8 @@ int tic_ipp_optical_flow_pyr_lk_8u_C1R(const tic_grey_pyramid* first,
         const tic_ipp::point_search search{window, top_level, max_iterations, threshold};
         std::vector<tic_ipp::found_point> points =
             tic_ipp::follow_points(*first, *second, search, from, guesses);
-        if (has_exposure_changed(tic_ipp::mat((*first)[top_level]),
+        if (!state->is_exposure_constant &&
+            has_exposure_changed(tic_ipp::mat((*first)[top_level]),
                                  tic_ipp::mat((*second)[top_level]), points, window)) {
             points = follow_levelled(*first, *second, search, {from.begin(), from.end()},
                                      {guesses.begin(), guesses.end()});

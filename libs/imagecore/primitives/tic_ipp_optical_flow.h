@@ -12,6 +12,8 @@ struct tic_ipp_point_32f {
 
 struct tic_ipp_optical_flow_state {
     int largest_window = 0;
+    /// Spares the search for a change of exposure, which takes as long as following many points.
+    bool is_exposure_constant = false;
 };
 
 /// The state is the caller's to free.

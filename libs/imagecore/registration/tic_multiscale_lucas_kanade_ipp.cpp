@@ -33,7 +33,7 @@ void tic_multiscale_lucas_kanade_ipp::track(const std::vector<tnl_vector_2>& poi
     std::vector<std::int8_t> lost(count, 1);
     errors.assign(count, 0);
     if (consistent) {
-        tic_ipp_optical_flow_state state{m_window_size};
+        tic_ipp_optical_flow_state state{m_window_size, m_is_exposure_constant};
         tic_ipp_optical_flow_pyr_lk_8u_C1R(&m_pyr1, &m_pyr2, starts.data(), ends.data(),
                                            lost.data(), errors.data(), static_cast<int>(count),
                                            m_window_size, nLevels - 1, m_max_iterations,

@@ -19,6 +19,8 @@ public:
     /// A level's search ends with a step shorter than this, in pixels.
     void set_threshold(float threshold) { m_threshold = threshold; }
     void set_max_iterations(int iterations) { m_max_iterations = iterations; }
+    /// Saves time where few points are sought, which would not tell a change anyway.
+    void set_exposure_constant(bool constant) { m_is_exposure_constant = constant; }
 
     /// Positions are in the pixels of level 0. The search starts at `predicted`, or, if that is
     /// empty, at `points1`. An error is the mean absolute difference of the two windows.
@@ -35,4 +37,5 @@ private:
     int m_window_size = 11;
     float m_threshold = 0.0001F;
     int m_max_iterations = 50;
+    bool m_is_exposure_constant = false;
 };

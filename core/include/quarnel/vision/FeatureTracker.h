@@ -50,8 +50,9 @@ public:
     // tracked flags. They are false only when uninitialised: before the first `update`, or between
     // frames of different sizes, every feature is lost.
     //
-    // The search starts at `offset` from each feature. A distance says how far from its start a
-    // feature ends when tracked back again; it is -1 if either search failed.
+    // The search starts at `offset` from each feature, and begins anew where its neighbours went if
+    // it fails. A distance says how far from its start a feature ends when tracked back again; it
+    // is -1 if either search failed. A feature that ends more than a pixel away is lost.
     //
     // Features that come back just where they were left stay with what they showed at first, so
     // that the small errors of many frames do not add up.

@@ -4,16 +4,15 @@
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
+#include "core/src/image/kernels/PointFlow.h"
 #include "libs/checks/Guarded.h"
 #include "libs/imagecore/primitives/tic_ipp_filters.h"
 #include "libs/imagecore/pyramid/tic_decimate.h"
-#include "libs/imagecore/registration/tic_multiscale_lucas_kanade_ipp.h"
 
 namespace quarnel {
 namespace {
 
 using Levels = std::vector<std::unique_ptr<Image>>;
-using Points = std::vector<tnl_vector_2>;
 
 bool makeBaseLevel(Image& level, const Image& source) {
     if (source.isYUV()) return source.toGreyscale(level);
@@ -76,30 +75,6 @@ tic_grey_pyramid borrowLevels(const TrackingPyramid& pyramid) {
     return tic_grey_pyramid(std::move(levels));
 }
 
-struct Flow {
-    Points ends;
-    std::vector<bool> found;
-    std::vector<float> residues;
-};
-
-Flow computeFlow(tic_multiscale_lucas_kanade_ipp tracker, const TrackingPyramid& from,
-                 const TrackingPyramid& to, const Points& starts, const Points& guesses) {
-    Flow flow;
-    tracker.set_pyramids(borrowLevels(from), borrowLevels(to));
-    tracker.track(starts, guesses, flow.ends, flow.found, flow.residues);
-    return flow;
-}
-
-void moveFeatures(std::list<vision::Feature>& features, const Flow& flow, double maximumResidue) {
-    std::size_t i = 0;
-    for (vision::Feature& feature : features) {
-        feature.setPosition({flow.ends[i].x(), flow.ends[i].y()});
-        feature.setResidue(flow.residues[i]);
-        feature.setTracked(flow.found[i] && flow.residues[i] < maximumResidue);
-        ++i;
-    }
-}
-
 }  // namespace
 
 bool TrackingKernels::buildGaussianLevels(Levels& levels, const Image& source, unsigned int count) {
@@ -143,28 +118,27 @@ bool TrackingKernels::trackFeatures(std::list<vision::Feature>& features,
     const Image& frame = *context.current->levels.front();
     if (context.previous->levels.front()->getSize() != frame.getSize()) return false;
 
-    tic_multiscale_lucas_kanade_ipp tracker;
-    tracker.set_window_size(chooseWindow(features, frame));
-    tracker.set_max_iterations(cv::saturate_cast<int>(maximumIterations));
-    tracker.set_threshold(static_cast<float>(minimumDisplacement));
+    tic_multiscale_lucas_kanade_ipp search;
+    search.set_window_size(chooseWindow(features, frame));
+    search.set_max_iterations(cv::saturate_cast<int>(maximumIterations));
+    search.set_threshold(static_cast<float>(minimumDisplacement));
     const tnl_vector_2 shift(offset ? offset->getX() : 0, offset ? offset->getY() : 0);
     return checks::guarded([&] {
-        Points starts;
-        Points guesses;
+        PointFlow::Points starts, guesses;
         for (const vision::Feature& feature : features) {
             starts.emplace_back(feature.getU(), feature.getV());
             guesses.push_back(starts.back() + shift);
         }
-        const Flow forth =
-            computeFlow(tracker, *context.previous, *context.current, starts, guesses);
-        moveFeatures(features, forth, maximumResidue);
-        if (!distances) return;
-
-        const Flow back =
-            computeFlow(tracker, *context.current, *context.previous, forth.ends, starts);
-        for (std::size_t i = 0; i < starts.size(); ++i) {
-            const bool found = forth.found[i] && back.found[i];
-            distances->push_back(found ? (back.ends[i] - starts[i]).norm() : -1);
+        const PointFlow flow(search, borrowLevels(*context.previous),
+                             borrowLevels(*context.current));
+        const std::vector<PointFlow::Track> tracks = flow.follow(starts, guesses);
+        auto track = tracks.begin();
+        for (vision::Feature& feature : features) {
+            feature.setPosition({track->end.x(), track->end.y()});
+            feature.setResidue(track->residue);
+            feature.setTracked(track->isSure() && track->residue < maximumResidue);
+            if (distances) distances->push_back(track->wayBack);
+            ++track;
         }
     });
 }

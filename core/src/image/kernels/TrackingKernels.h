@@ -43,7 +43,7 @@ struct TrackingKernels {
     /// feature. The search starts at `offset` from each feature.
     ///
     /// `distances` receives, for each feature, how far from its start it ends when tracked back
-    /// again, or -1 if it is lost in either direction.
+    /// again, or -1 if it is lost in either direction. See `PointFlow`.
     static bool trackFeatures(std::list<vision::Feature>& features, unsigned int maximumIterations,
                               double minimumDisplacement, double maximumResidue,
                               const TrackingContext& context, const Point<double>* offset = nullptr,

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/src/image/Planes.h"
+#include "core/src/image/kernels/PointFlow.h"
 #include "core/src/vision/tracking/points/LazyPyramid.h"
 #include "core/src/vision/tracking/points/TrackingEngine.h"
 
@@ -133,13 +134,16 @@ public:
         for (Feature& feature : features) {
             const Position start = feature.getPosition();
             Search(feature, *_previous, *_current, limits).run(offset);
-            if (distances) distances->push_back(trackBack(feature, start, limits));
+            const double wayBack = trackBack(feature, start, limits);
+            if (!(wayBack >= 0 && wayBack <= PointFlow::kLongestWayBack)) feature.setTracked(false);
+            if (distances) distances->push_back(wayBack);
         }
     }
 
 private:
     double trackBack(Feature feature, const Position& start, const Limits& limits) {
-        if (feature.isTracked()) Search(feature, *_current, *_previous, limits).run({});
+        const Position way = start - feature.getPosition();
+        if (feature.isTracked()) Search(feature, *_current, *_previous, limits).run(way);
         return feature.isTracked() ? (feature.getPosition() - start).getLength() : kNoDistance;
     }
 

@@ -1097,7 +1097,7 @@ TEST_F(RigidTrackerTest, KnowsThePointThatACameraTurnsAbout) {
     const Vector middle(180, 135);
     const auto drawn = [&](int frame) {
         const objects::Similarity toGround =
-            objects::Similarity({300, 240}, 0.04 * frame).after(middle * -1);
+            objects::Similarity({300, 240}, 0.02 * frame).after(middle * -1);
         return GreyFrame(Size(360, 270), [&](int x, int y) {
             return between(town, toGround(Vector(x + 0.5, y + 0.5)));
         });
@@ -1108,7 +1108,7 @@ TEST_F(RigidTrackerTest, KnowsThePointThatACameraTurnsAbout) {
     for (int i = 0; i < kFrames; ++i) {
         sum = sum + groundMotion(drawn(i), drawn(i + 1))(middle) - middle;
     }
-    EXPECT_LT(sum.getLength() / kFrames, 0.01);
+    EXPECT_LT(sum.getLength() / kFrames, 0.005);
 }
 
 TEST_F(RigidTrackerTest, StaysWithTheGroundThoughTheCamerasMotionIsALittleOff) {

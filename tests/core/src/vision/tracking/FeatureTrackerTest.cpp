@@ -162,6 +162,29 @@ TEST(FeatureTracker, FollowsPointsThroughAChangeOfContrast) {
     }
 }
 
+TEST(FeatureTracker, LosesWhatItDoesNotFindInADullPicture) {
+    const GreyFrame photo{"aero1.jpg"};
+    const auto dull = [](const Image& frame) {
+        return [&frame](int x, int y) {
+            return 110 + 0.1 * frame.getBaseAddress()[y * frame.getStride() + x];
+        };
+    };
+    const Features corners = findCorners(photo, {120, 100, {400, 280}});
+    // The wrong places in such a picture differ by a few grey levels.
+    for (const auto& [turn, right] : {std::pair(0, 55), {180, 0}}) {
+        const Homography motion = test::motionOf(photo, turn, 1, 30, 24);
+        Features features = corners;
+        FeatureTracker tracker;
+        ASSERT_TRUE(tracker.initialize(GreyFrame(photo.getSize(), dull(photo)), 20, 0.01, 15, 3));
+        const GreyFrame moved(photo, motion);
+        ASSERT_TRUE(tracker.update(GreyFrame(photo.getSize(), dull(moved))));
+        ASSERT_TRUE(tracker.track(features));
+        const std::vector<double> errors = errorsOf(corners, features, motion);
+        EXPECT_GE(std::ranges::count_if(errors, [](double e) { return e < 1; }), right);
+        EXPECT_LE(std::ranges::count_if(errors, [](double e) { return e > 3 && e < HUGE_VAL; }), 3);
+    }
+}
+
 TEST(FeatureTracker, StaysWithTheSceneInLongPansTurnsAndOrbits) {
     const GreyFrame photo{"graf1.png"};
     Features corners = findCorners(photo, {120, 100, {400, 280}});
