@@ -37,6 +37,7 @@ bool RANSACBase::run() {
     searchApart();
     searchBesidePlane();
     settleBest();
+    dropStrays();
     if (_inliers.empty()) return false;
     return isCredible(
         Evidence(_pairs, _bestError, {_sigma, _threshold, errorDimensions(), repetition()}));
@@ -261,6 +262,25 @@ void RANSACBase::settleBest() {
     if (tryFit(pairsIn(mask)) && 2 * numInliers() > before) return;
     _bestScore = std::numeric_limits<double>::max();
     tryFit(previous);
+}
+
+// The relation comes to where strays lie, so others may be near once some have gone.
+void RANSACBase::dropStrays() {
+    constexpr int kMostRounds = 5;
+    for (int round = 0; round < kMostRounds && !_inliers.empty(); ++round) {
+        std::vector<bool> before;
+        getInlierMask(before);
+        std::vector<bool> kept = before;
+        if (!leaveStrays(kept)) return;
+        const Sample previous = _bestSample;
+        _bestScore = std::numeric_limits<double>::max();
+        if (!tryFit(pairsIn(kept))) {
+            tryFit(previous);
+            return;
+        }
+        // Callers fit to the inliers again.
+        std::erase_if(_inliers, [&](int match) { return before[match] && !kept[match]; });
+    }
 }
 
 RANSACBase::Sample RANSACBase::pairsIn(const std::vector<bool>& mask) const {

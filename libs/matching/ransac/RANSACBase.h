@@ -78,6 +78,8 @@ protected:
     /// Judges inliers without what they do to the relation themselves. False when that changes
     /// none.
     virtual bool settle(std::vector<bool>& /*inliers*/) const { return false; }
+    /// Takes out the inliers that agree by chance alone. False when there are none.
+    virtual bool leaveStrays(std::vector<bool>& /*inliers*/) const { return false; }
     /// Whether `fitSample` also takes more matches than one sample has.
     virtual bool fitsMoreThanSamples() const { return false; }
     /// The homography of a plane with many of the inliers, if matches in a plane leave the relation
@@ -114,6 +116,7 @@ private:
     /// False when they are too few.
     bool refitWithin(double bound);
     void settleBest();
+    void dropStrays();
     Sample pairsIn(const std::vector<bool>& mask) const;
     bool hasMajority() const { return 2 * numInliers() > std::ssize(_pairs); }
     void updateIterationLimit();

@@ -6,7 +6,7 @@
 #include "libs/checks/Check.h"
 #include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/estimation/tmv_H_is_supported.h"
-#include "libs/multiview/estimation/tmv_settle_H.h"
+#include "libs/multiview/estimation/tmv_drop_strays_H.h"
 #include "libs/multiview/geometry/EpipolarErrorMetrics.h"
 #include "libs/multiview/geometry/HomographyErrorMetrics.h"
 #include "libs/multiview/solvers/Epipolar7ptAlgo.h"
@@ -51,6 +51,14 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
 }
 
 bool RANSACHomography::settle(std::vector<bool>& inliers) const {
+    return judge(tmv_settle_H, inliers);
+}
+
+bool RANSACHomography::leaveStrays(std::vector<bool>& inliers) const {
+    return judge(tmv_drop_strays_H, inliers);
+}
+
+bool RANSACHomography::judge(decltype(tmv_settle_H)& judge, std::vector<bool>& inliers) const {
     Points a, b;
     std::vector<double> weights;
     for (const Pair& pair : pairs()) {
@@ -58,7 +66,7 @@ bool RANSACHomography::settle(std::vector<bool>& inliers) const {
         b.push_back(pair.b);
         weights.push_back(pair.weight);
     }
-    return tmv_settle_H(a, b, weights, _bestHomography, inliers);
+    return judge(a, b, weights, _bestHomography, inliers);
 }
 
 // A few matches that move alike are hardly mismatches, but too few to exclude it. Where most agree,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "libs/matching/ransac/RANSACBase.h"
+#include "libs/multiview/estimation/tmv_settle_H.h"
 
 // The best matrices are those of the last `run` that kept a hypothesis, to be refined over the
 // inliers: linear fits to these, or to one sample.
@@ -20,8 +21,11 @@ private:
     void fitSample(const Points& a, const Points& b) override;
     bool fitsMoreThanSamples() const override { return true; }
     bool settle(std::vector<bool>& inliers) const override;
+    bool leaveStrays(std::vector<bool>& inliers) const override;
     bool isCredible(const Evidence& evidence) const override;
     bool isSupported(const tnl_matrix_3x3& H) const;
+    /// Calls `judge` for all matches and the best homography.
+    bool judge(decltype(tmv_settle_H)& judge, std::vector<bool>& inliers) const;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };

@@ -8,6 +8,7 @@
 #include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/estimation/SpreadSampler.h"
 #include "libs/multiview/estimation/tmv_H_is_supported.h"
+#include "libs/multiview/estimation/tmv_drop_strays_H.h"
 #include "libs/multiview/estimation/tmv_msac_sampler.h"
 #include "libs/multiview/estimation/tmv_settle_H.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
@@ -53,7 +54,10 @@ void tmv_msac<Model>::run() {
         tries += search([&](std::vector<int>& sample) { apart.draw(sample); });
         if (!(_best.score < bulk.score)) std::swap(_best, bulk);
     }
-    if (_refine_inliers) settle_best();
+    if (_refine_inliers) {
+        settle_best();
+        drop_strays();
+    }
     if (_best.count > 0 && !is_credible(_best, _best.model, std::max(tries, 1.0))) _best = {};
     _best.mask.resize(n);
 }
@@ -144,6 +148,27 @@ void tmv_msac<Model>::settle_best() {
     evaluation previous = std::exchange(_best, {});
     _best.model = previous.model;
     if (!refit_best(mask) || 2 * _best.count < previous.count) std::swap(_best, previous);
+}
+
+// The model comes to where strays lie, so others may be near once some have gone.
+template <class Model>
+void tmv_msac<Model>::drop_strays() {
+    constexpr int kMostRounds = 5;
+    for (int round = 0; round < kMostRounds && _best.count > 0; ++round) {
+        std::vector<bool> kept = _best.mask;
+        if (!leave_strays(kept, _best.model)) return;
+        evaluation previous = std::exchange(_best, {});
+        _best.model = previous.model;
+        if (!refit_best(kept)) {
+            std::swap(_best, previous);
+            return;
+        }
+        // Callers fit to the inliers again.
+        for (int i = 0; i < data_size(); ++i) {
+            if (previous.mask[i] && !kept[i]) _best.mask[i] = false;
+        }
+        _best.count = static_cast<int>(std::ranges::count(_best.mask, true));
+    }
 }
 
 /// True when it gives a new best model.
@@ -241,6 +266,11 @@ void tmv_msac_transform::refine(const std::vector<bool>& mask, tnl_matrix_3x3& m
 bool tmv_msac_transform::settle(std::vector<bool>& mask, const tnl_matrix_3x3& model) const {
     const std::vector<double> weights(data_size(), 1);
     return _sample_size >= 4 && tmv_settle_H(_points1, _points2, weights, model, mask);
+}
+
+bool tmv_msac_transform::leave_strays(std::vector<bool>& mask, const tnl_matrix_3x3& model) const {
+    const std::vector<double> weights(data_size(), 1);
+    return _sample_size >= 4 && tmv_drop_strays_H(_points1, _points2, weights, model, mask);
 }
 
 // Where the points lie in a strip, some homographies stretch or fold it so that they pass near much

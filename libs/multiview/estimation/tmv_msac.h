@@ -65,6 +65,8 @@ protected:
     virtual void refine(const std::vector<bool>& mask, Model& model) = 0;
     /// Judges inliers without what they do to the model themselves. False when that changes none.
     virtual bool settle(std::vector<bool>& mask, const Model& model) const = 0;
+    /// Takes out the inliers that agree by chance alone. False when there are none.
+    virtual bool leave_strays(std::vector<bool>& mask, const Model& model) const = 0;
     /// Whether mismatches fit the model about as well as its inliers, which then say nothing.
     virtual bool is_vacuous(const evaluation& result, const Model& model) = 0;
     /// Whether the best of `tries` models is more than mismatches give by chance.
@@ -89,6 +91,7 @@ private:
     std::vector<bool> find_near();
     void improve_best();
     void settle_best();
+    void drop_strays();
     bool accept_if_better(const Model& candidate);
     bool should_abandon(double sum, int count, int i, int n) const;
 
@@ -148,6 +151,7 @@ protected:
     void score(const tnl_matrix_3x3& candidate, evaluation& result) const override;
     void refine(const std::vector<bool>& mask, tnl_matrix_3x3& model) override;
     bool settle(std::vector<bool>& mask, const tnl_matrix_3x3& model) const override;
+    bool leave_strays(std::vector<bool>& mask, const tnl_matrix_3x3& model) const override;
     bool is_vacuous(const evaluation& result, const tnl_matrix_3x3& model) override;
     bool is_credible(const evaluation& best, const tnl_matrix_3x3& model, double tries) override;
 

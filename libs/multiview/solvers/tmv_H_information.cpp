@@ -44,10 +44,14 @@ bool tmv_H_information::get_covariance(matrix& covariance) const {
     return solver.info() == Eigen::Success;
 }
 
+// J C J^T, summed over the rows of J: (x, 0, -u (x, y)) and (0, x, -v (x, y)), over w.
 double tmv_H_information::variance_at(const tnl_vector_3& point, const matrix& covariance) const {
     const tnl_vector_3 x = _to_conditioned * point / point.z(), y = _H * x;
-    tnl_matrix_fixed<2, kParameters> J = tnl_matrix_fixed<2, kParameters>::Zero();
-    J.block<1, 3>(0, 0) = J.block<1, 3>(1, 3) = x.transpose();
-    J.rightCols<2>() = -tmv_dehomogenize(y) * x.head<2>().transpose();
-    return (J * covariance).cwiseProduct(J).sum() / (y.z() * y.z());
+    const tnl_vector_2 image = tmv_dehomogenize(y), place = x.head<2>();
+    const tnl_matrix_3x3 rows = covariance.block<3, 3>(0, 0) + covariance.block<3, 3>(3, 3);
+    const tnl_matrix_fixed<3, 2> mixed =
+        image.x() * covariance.block<3, 2>(0, 6) + image.y() * covariance.block<3, 2>(3, 6);
+    const double variance = x.dot(rows * x) - 2 * x.dot(mixed * place) +
+                            image.squaredNorm() * place.dot(covariance.block<2, 2>(6, 6) * place);
+    return variance / (y.z() * y.z());
 }

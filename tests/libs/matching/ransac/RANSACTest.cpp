@@ -277,6 +277,22 @@ TEST(RANSACHomography, FitsTheWholePictureWhereMostMatchesLieTogether) {
     EXPECT_LT(worstCornerError(ransac.bestHomography()), 3);
 }
 
+TEST(RANSACHomography, IsNotBentByTheFewOfManyMismatchesThatAgreeFarFromMostMatches) {
+    Scene scene;
+    for (int i = 0; i < 1000; ++i) {
+        const bool matches = i % 10 < 7;
+        const tnl_vector_2 a = (matches ? 0.3 : 1) * scene.anywhere();
+        const double error = matches ? 0.7 : 20;
+        scene.add(a, tmv_transfer(kTruth, a) +
+                         tnl_vector_2(scene.uniform(-error, error), scene.uniform(-error, error)));
+    }
+    RANSACHomography ransac;
+    ransac.setSigma(0.5);
+    ransac.setMatches(scene.matches);
+    EXPECT_TRUE(ransac.run());
+    EXPECT_LT(worstCornerError(ransac.bestHomography()), 3);
+}
+
 TEST(RANSACHomography, TakesRepeatedMatchesForOne) {
     Scene scene;
     for (int i = 0; i < 40; ++i) {

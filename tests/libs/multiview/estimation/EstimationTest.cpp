@@ -122,6 +122,28 @@ TEST(Msac, FitsTheWholePictureWhereMostMatchesLieTogether) {
     EXPECT_GE(found, 19);
 }
 
+TEST(Msac, IsNotBentByTheFewOfManyMismatchesThatAgreeFarFromMostMatches) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        PlanarMatches m(seed, 2000, kH, 0.5, 4);
+        for (int i = 0; i < 2000; ++i) {
+            const tnl_vector_2 x = tmv_dehomogenize(m.first[i]),
+                               end = tmv_dehomogenize(m.second[i]);
+            if (i % 10 < 4) {
+                const tnl_vector_2 error = 0.06 * (end - tnl_vector_2(640, 360));
+                m.second[i] = tmv_homogenize(tnl_vector_2(tmv_transfer(kH, x) + error));
+            } else {
+                const tnl_vector_2 onAnIsland = tnl_vector_2(300, 100) + 0.2 * x;
+                const tnl_vector_2 error = end - tmv_transfer(kH, x);
+                m.first[i] = tmv_homogenize(onAnIsland);
+                m.second[i] = tmv_homogenize(tnl_vector_2(tmv_transfer(kH, onAnIsland) + error));
+            }
+        }
+        const tmv_msac_H found = estimate(m, 4.5);
+        EXPECT_GT(found.inlier_count(), 0) << seed;
+        EXPECT_LT(m.cornerError(found.model()), 12) << seed;
+    }
+}
+
 TEST(Msac, TellsWhetherAFewMatchesBesideAStripHoldTheWholePicture) {
     int right = 0, wrong = 0;
     for (unsigned seed = 0; seed < 200; ++seed) {
