@@ -58,7 +58,7 @@ bool RANSACHomography::leaveStrays(std::vector<bool>& inliers) const {
     return judge(tmv_drop_strays_H, inliers);
 }
 
-bool RANSACHomography::judge(decltype(tmv_settle_H)& judge, std::vector<bool>& inliers) const {
+bool RANSACHomography::judge(decltype(tmv_settle_H)& rule, std::vector<bool>& inliers) const {
     Points a, b;
     std::vector<double> weights;
     for (const Pair& pair : pairs()) {
@@ -66,7 +66,7 @@ bool RANSACHomography::judge(decltype(tmv_settle_H)& judge, std::vector<bool>& i
         b.push_back(pair.b);
         weights.push_back(pair.weight);
     }
-    return judge(a, b, weights, _bestHomography, inliers);
+    return rule(a, b, weights, _bestHomography, inliers);
 }
 
 // A few matches that move alike are hardly mismatches, but too few to exclude it. Where most agree,

@@ -24,8 +24,8 @@ private:
     bool leaveStrays(std::vector<bool>& inliers) const override;
     bool isCredible(const Evidence& evidence) const override;
     bool isSupported(const tnl_matrix_3x3& H) const;
-    /// Calls `judge` for all matches and the best homography.
-    bool judge(decltype(tmv_settle_H)& judge, std::vector<bool>& inliers) const;
+    /// Applies `rule` to all matches and the best homography.
+    bool judge(decltype(tmv_settle_H)& rule, std::vector<bool>& inliers) const;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };

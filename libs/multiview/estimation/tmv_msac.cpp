@@ -326,7 +326,11 @@ bool tmv_msac_transform::is_credible(const evaluation& best, const tnl_matrix_3x
     if (2 * surplus < others || surplus <= 0) {  // Else they are most, in however few places.
         others = count_places(std::vector<bool>(data_size(), true), reach) - _sample_size;
     }
-    if (others <= 0) return best.count == data_size();
+    if (others <= 0) {
+        // Any four places have their homography, and what repeats them agrees with it.
+        const bool repeat = _sample_size >= 4 && data_size() > _sample_size;
+        return best.count == data_size() && !repeat;
+    }
     if (!is_supported(best.mask, model)) return false;
     const bool are_most = 2 * surplus >= others, hold = is_determined(best.mask, model);
     if (are_most && hold) return true;

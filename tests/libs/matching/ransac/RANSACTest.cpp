@@ -290,7 +290,7 @@ TEST(RANSACHomography, IsNotBentByTheFewOfManyMismatchesThatAgreeFarFromMostMatc
     ransac.setSigma(0.5);
     ransac.setMatches(scene.matches);
     EXPECT_TRUE(ransac.run());
-    EXPECT_LT(worstCornerError(ransac.bestHomography()), 3);
+    EXPECT_LT(worstCornerError(ransac.bestHomography()), 1.5);
 }
 
 TEST(RANSACHomography, TakesRepeatedMatchesForOne) {

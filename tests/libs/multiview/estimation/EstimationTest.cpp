@@ -220,6 +220,10 @@ TEST(Msac, TakesRepeatedMatchesForOne) {
         }
         EXPECT_EQ(estimate(m, 2.3).inlier_count(), 0) << seed;
         EXPECT_EQ(estimate<tmv_msac_S>(m, 2.3).inlier_count(), 0) << seed;
+
+        m.first.resize(20);
+        m.second.resize(20);
+        EXPECT_EQ(estimate(m, 2.3).inlier_count(), 0) << seed;
     }
 }
 
