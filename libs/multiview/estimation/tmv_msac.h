@@ -23,7 +23,8 @@ public:
     /// A squared distance. An inlier's error is strictly below it, so it must be set.
     void set_threshold(double threshold) { _threshold = threshold; }
     void set_confidence(double confidence) { _confidence = confidence; }
-    /// Fits each new best model again to all its inliers, for as long as that lowers the score.
+    /// Fits each new best model again to all its inliers, for as long as that lowers the score. Of
+    /// the last, it leaves out the inliers that agree by chance alone.
     void set_refine(bool refine_inliers) { _refine_inliers = refine_inliers; }
     /// Gives up on a candidate that has clearly too few inliers so far.
     void set_bail_out(bool bail_out) { _bail_out = bail_out; }
