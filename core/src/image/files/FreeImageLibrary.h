@@ -32,7 +32,7 @@ struct FreeImageDeleter {
 using FreeImageBitmap = std::unique_ptr<FIBITMAP, FreeImageDeleter>;
 using FreeImageStream = std::unique_ptr<FIMEMORY, FreeImageDeleter>;
 
-/// The picture with samples of at most 8 bits: deeper grey is stretched linearly. Null on failure.
+/// The picture with samples of at most 8 bits. Null on failure.
 FreeImageBitmap withByteSamples(FreeImageBitmap bitmap);
 
 }  // namespace quarnel::imagefiles

@@ -9,13 +9,26 @@ double powerOfTwo(unsigned int exponent) {
 
 /// The bits that a camera uses. Most hold 10 to 14 of them at the lower end of 16, and would be
 /// black in the range of all 16.
-unsigned int usedBits(double greatest, unsigned int most) {
+unsigned int usedBits(const SampleRange& range, unsigned int most) {
+    if (range.isWidened) return most;
     unsigned int bits = 8;
-    while (bits < most && greatest >= powerOfTwo(bits)) bits += 2;
+    while (bits < most && range.greatest >= powerOfTwo(bits)) bits += 2;
     return std::min(bits, most);
 }
 
+GreyLevels alphaLevels(const SampleRange& alpha, unsigned int colorBits, unsigned int bits) {
+    // Some programs add a channel of all bits to colours that use fewer.
+    return GreyLevels(alpha.greatest < powerOfTwo(colorBits) ? colorBits : bits);
+}
+
 }  // namespace
+
+void SampleRange::limitTo(double usual, unsigned int bits) {
+    const unsigned int used = usedBits({least, usual, isWidened}, bits);
+    greatest = std::min(greatest, powerOfTwo(used) - 1);
+}
+
+GreyLevels::GreyLevels(unsigned int bits) : _step(powerOfTwo(bits - 8)) {}
 
 GreyLevels::GreyLevels(const SampleRange& range, SampleKind kind, unsigned int bits) {
     if (kind == SampleKind::Fraction) {
@@ -25,10 +38,9 @@ GreyLevels::GreyLevels(const SampleRange& range, SampleKind kind, unsigned int b
         _step = powerOfTwo(bits - 8);
         _black = -128 * _step;
     } else if (kind == SampleKind::Signed) {
-        _step = powerOfTwo(usedBits(range.greatest, std::max(bits - 1, 8U)) - 8);
+        _step = powerOfTwo(usedBits(range, std::max(bits - 1, 8U)) - 8);
     } else {
-        const bool usesAll = range.isWidened || range.isScaled;
-        _step = powerOfTwo((usesAll ? bits : usedBits(range.greatest, bits)) - 8);
+        _step = powerOfTwo(usedBits(range, bits) - 8);
     }
 
     // Heights, temperatures and the like lie outside the range of pictures, or fill little of it.
@@ -46,5 +58,10 @@ GreyLevels::GreyLevels(const SampleRange& range, SampleKind kind, unsigned int b
         _rounding = 0.5;
     }
 }
+
+PictureLevels::PictureLevels(const SampleRange& colorRange, const SampleRange& alphaRange,
+                             bool isGrey, SampleKind kind, unsigned int bits)
+    : colors(isGrey ? GreyLevels(colorRange, kind, bits) : GreyLevels(usedBits(colorRange, bits))),
+      alpha(alphaLevels(alphaRange, usedBits(colorRange, bits), bits)) {}
 
 }  // namespace quarnel::imagefiles

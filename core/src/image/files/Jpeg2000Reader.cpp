@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "core/src/image/Planes.h"
+#include "core/src/image/files/DeepRows.h"
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/Jpeg2000Screening.h"
 #include "core/src/image/files/OpenJpeg.h"
@@ -143,6 +145,34 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
     return true;
 }
 
+/// Whether the file has the samples in a type of its writer, and not with the bits of the sensor.
+bool isDeep(const opj_image_t& picture, unsigned int colors) {
+    const Components components(picture.comps, colors);
+    return std::ranges::all_of(components, [](const opj_image_comp_t& component) {
+        return component.prec == 16 && component.sgnd == 0 && component.data;
+    });
+}
+
+/// Grey, or colours in the places of red, green and blue.
+bool storeDeep(Image& image, const opj_image_t& picture, unsigned int colors) {
+    const std::size_t width = image.getWidth();
+    std::vector<std::uint16_t> samples(width * image.getHeight() * colors);
+    for (unsigned int i = 0; i < colors; ++i) {
+        for (std::size_t at = 0; at < samples.size() / colors; ++at) {
+            samples[at * colors + i] = static_cast<std::uint16_t>(picture.comps[i].data[at]);
+        }
+    }
+    Image grey;
+    if (colors == 1 && !grey.setParameters(image.getSize(), Image::GREYSCALE, Image::TOP_LEFT)) {
+        return false;
+    }
+    Image& target = colors == 1 ? grey : image;
+    reduceToBytes({width, image.getHeight(), colors,
+                   [&](unsigned int y) { return &samples[y * width * colors]; }, true},
+                  [&](unsigned int y) { return planes::row(target, y); });
+    return colors > 1 || grey.convert(image, image.getColorSpace());
+}
+
 bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layers) {
     const openjpeg::Picture picture =
         hasPlausibleStructure(file) ? decompress(bytes::ByteReader(file), reduce, layers) : nullptr;
@@ -153,6 +183,8 @@ bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layer
         !image.setParameters(size, fullColor.value_or(Image::RGB24), Image::TOP_LEFT)) {
         return false;
     }
+    const unsigned int colors = fullColor ? 3 : 1;
+    if (!image.isYUV() && isDeep(*picture, colors)) return storeDeep(image, *picture, colors);
     for (unsigned int i = 0; i < 3; ++i) {
         const opj_image_comp_t& component = picture->comps[fullColor ? i : 0];
         if (!(image.isYUV() ? storeComponent(image, i, 0, component)

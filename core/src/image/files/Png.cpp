@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "core/src/image/Planes.h"
+#include "core/src/image/files/DeepRows.h"
 #include "core/src/image/files/Endpoints.h"
-#include "core/src/image/files/GreyLevels.h"
 #include "core/src/image/files/Orientation.h"
 
 namespace quarnel {
@@ -27,8 +27,6 @@ constexpr std::size_t kSignatureLength = 8;
 constexpr std::uint64_t kMaxExpansion = 1032;
 
 class PngReader {
-    static constexpr unsigned int kDeep = 16;  ///< In bits.
-
 public:
     ~PngReader() { png_destroy_read_struct(&_png, &_info, nullptr); }
 
@@ -55,26 +53,29 @@ public:
         if (!PixelBudget{0, kMaxExpansion * 8 / bits}.allows(width, height, input.size())) {
             return false;
         }
-        const bool isDeepGrey = png_get_bit_depth(_png, _info) == kDeep &&
-                                png_get_color_type(_png, _info) == PNG_COLOR_TYPE_GRAY &&
-                                !png_get_valid(_png, _info, PNG_INFO_tRNS);
-        const Image::ColorSpaceEnum space = isDeepGrey ? Image::GREYSCALE : requestBytes();
+        const bool isDeep = png_get_bit_depth(_png, _info) == 16;
+        const Image::ColorSpaceEnum space = requestChannels();
         const int passes = png_set_interlace_handling(_png);
         png_read_update_info(_png, _info);
         const std::size_t rowLength = png_get_rowbytes(_png, _info);
         if (!image.setParameters(Size(width, height), space, Image::TOP_LEFT) ||
-            rowLength != planes::rowLength(image) * (isDeepGrey ? 2 : 1)) {
+            rowLength != planes::rowLength(image) * (isDeep ? 2 : 1)) {
             return false;
         }
-        if (isDeepGrey) _deepRows.resize(rowLength * height);
+        if (isDeep) _deepRows.resize(rowLength / 2 * height);
+        const auto deepRow = [&](unsigned int y) { return &_deepRows[rowLength / 2 * y]; };
         for (int pass = 0; pass < passes; ++pass) {
             for (unsigned int y = 0; y < image.getHeight(); ++y) {
-                png_read_row(_png, isDeepGrey ? &_deepRows[y * rowLength] : planes::row(image, y),
-                             nullptr);
+                png_read_row(
+                    _png, isDeep ? reinterpret_cast<png_bytep>(deepRow(y)) : planes::row(image, y),
+                    nullptr);
             }
         }
         png_read_end(_png, _info);
-        if (isDeepGrey) showDeepRows(image);
+        if (isDeep) {
+            reduceToBytes({width, height, image.getBytesPerPixel(), deepRow},
+                          [&](unsigned int y) { return planes::row(image, y); });
+        }
         return true;
     }
 
@@ -85,23 +86,9 @@ private:
         if (!input.ok()) png_error(png, "Read Error");
     }
 
-    /// These may be a photograph, or temperatures as a camera measures them.
-    void showDeepRows(Image& image) const {
-        SampleRange range;
-        range.isWidened = range.isScaled = true;
-        for (bytes::ByteReader samples(_deepRows); !samples.atEnd();)
-            range.addUnsigned(samples.u16(), kDeep);
-        const GreyLevels levels(range, SampleKind::Unsigned, kDeep);
-        bytes::ByteReader samples(_deepRows);
-        for (unsigned int y = 0; y < image.getHeight(); ++y) {
-            std::generate_n(planes::row(image, y), image.getWidth(),
-                            [&] { return levels(samples.u16()); });
-        }
-    }
-
-    /// Asks for 8-bit samples, and says what they will be.
-    Image::ColorSpaceEnum requestBytes() {
-        png_set_strip_16(_png);
+    /// Asks for the channels of a colour space, in whole bytes.
+    Image::ColorSpaceEnum requestChannels() {
+        if constexpr (std::endian::native == std::endian::little) png_set_swap(_png);
         // Of a palette, or of the one colour that stands for nothing.
         const bool hasClearColors = png_get_valid(_png, _info, PNG_INFO_tRNS) != 0;
         if (hasClearColors) png_set_tRNS_to_alpha(_png);
@@ -121,7 +108,7 @@ private:
     png_structp _png =
         png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, jumpQuietly, ignoreWarning);
     png_infop _info = png_create_info_struct(_png);
-    Bytes _deepRows;
+    std::vector<std::uint16_t> _deepRows;
 };
 
 /// Walks the chunks up to the last.

@@ -156,22 +156,21 @@ private:
     double _lowest;  ///< Stands for none in terrain models that have no mark.
 };
 
-/// How to show a grey picture of more than eight bits, or with a sign.
-std::optional<GreyLevels> findLevels(TIFF* tiff, const Layout& layout, const Coding& coding,
-                                     const Voids& voids) {
-    SampleRange range;
-    range.isWidened = coding.kind == SampleKind::Unsigned;
+/// How to show a picture of more than eight bits, or with a sign.
+std::optional<PictureLevels> findLevels(TIFF* tiff, const Layout& layout, const Coding& coding,
+                                        const Voids& voids) {
+    SampleRange colors, alpha;
     const auto add = [&](std::uint32_t, std::uint32_t, unsigned int channel, double sample) {
-        if (channel > 0 || voids.contain(sample)) return;
+        SampleRange& range = channel < layout.colors ? colors : alpha;
+        if (voids.contain(sample)) return;
         if (coding.kind == SampleKind::Unsigned) {
             range.addUnsigned(static_cast<std::uint32_t>(sample), coding.bits);
         } else {
-            range.least = std::min(range.least, sample);
-            range.greatest = std::max(range.greatest, sample);
+            range.add(sample);
         }
     };
     if (!forEachSample(tiff, layout, coding, add)) return std::nullopt;
-    return GreyLevels(range, coding.kind, coding.bits);
+    return PictureLevels(colors, alpha, layout.isGrey, coding.kind, coding.bits);
 }
 
 /// Lightness or one of the two colour axes, whose zero becomes 128.
@@ -209,10 +208,9 @@ bool readSamples(Image& image, ByteSpan tiff, Image::ColorSpaceEnum greySpace) {
     const Layout layout(file.get());
     const Voids voids(file.get(), *coding);
 
-    // Colours and alpha use the full range of their bits.
-    const GreyLevels full({0, 0, true}, SampleKind::Unsigned, coding->bits);
-    std::optional<GreyLevels> levels = full;
-    if (layout.isGrey && isDeep(*coding)) levels = findLevels(file.get(), layout, *coding, voids);
+    std::optional<PictureLevels> levels(std::in_place, SampleRange(), SampleRange(), false,
+                                        coding->kind, coding->bits);
+    if (isDeep(*coding) && !layout.isLab) levels = findLevels(file.get(), layout, *coding, voids);
     if (!levels || !image.setParameters({layout.width, layout.height},
                                         layout.hasAlpha ? Image::BGRA32
                                         : layout.isGrey ? greySpace
@@ -227,13 +225,13 @@ bool readSamples(Image& image, ByteSpan tiff, Image::ColorSpaceEnum greySpace) {
     const auto place = [&](std::uint32_t x, std::uint32_t y, unsigned int channel, double sample) {
         unsigned char* pixel = planes::at(image, x, y);
         if (channel == layout.colors) {
-            pixel[3] = full(sample);
+            pixel[3] = levels->alpha(sample);
         } else if (layout.isGrey) {
             std::fill_n(pixel, greyBytes,
-                        voids.contain(sample) ? 0 : (*levels)(sample) ^ inversion);
+                        voids.contain(sample) ? 0 : levels->colors(sample) ^ inversion);
         } else {
-            pixel[2 - channel] =
-                layout.isLab ? labLevel(sample, channel, isICC, coding->bits) : full(sample);
+            pixel[2 - channel] = layout.isLab ? labLevel(sample, channel, isICC, coding->bits)
+                                              : levels->colors(sample);
         }
     };
     if (!forEachSample(file.get(), layout, *coding, place) || quiet.hasSeenError()) return false;

@@ -214,22 +214,25 @@ TEST(ImageSegments, BandsFollowTheirModeAndNames) {
 }
 
 TEST(ImageSegments, WideSamplesKeepTheirMostSignificantBits) {
+    const Bytes wide{0xAB, 0xCD, 0x12, 0x34};
     const struct {
         unsigned int significant;
         const char* justification;
-        Bytes pixels;
-    } cases[] = {{12, "R", {0xBC, 0x23}},
-                 {12, "L", {0xAB, 0x12}},
-                 {16, "R", {0xAB, 0x12}},
-                 {8, "R", {0xCD, 0x34}},
-                 {17, "R", {}}};
-    for (const auto& [significant, justification, pixels] : cases) {
+        Bytes samples, pixels;
+    } cases[] = {{12, "R", wide, {0xBC, 0x23}},
+                 {12, "L", wide, {0xAB, 0x12}},
+                 {16, "R", wide, {0xAB, 0x12}},
+                 {8, "R", wide, {0xCD, 0x34}},
+                 {17, "R", wide, {}},
+                 {12, "R", {0x01, 0x23, 0, 0}, {0x12, 0}},
+                 // A writer that does not say which bits the sensor has.
+                 {16, "R", {0x0B, 0xCD, 0x02, 0x34}, {0xBC, 0x23}}};
+    for (const auto& [significant, justification, samples, pixels] : cases) {
         ImageSubheader subheader = layout(2, 1);
         subheader.setNumberOfBitsPerPixelPerBand(16);
         subheader.setActualBitsPerPixelPerBand(significant);
         subheader.setPixelJustification(justification);
-        EXPECT_EQ(decoded(subheader, {0xAB, 0xCD, 0x12, 0x34}), pixels)
-            << significant << justification;
+        EXPECT_EQ(decoded(subheader, samples), pixels) << significant << justification;
     }
 }
 

@@ -261,8 +261,6 @@ TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
     for (const std::string name : {"grey.png", "greyalpha.png", "rgb.png", "alpha.png"}) {
         for (const std::string depth :
              {"", "-ot UInt16 -scale 0 255 0 65535 ", "-ot UInt16 -scale 0 255 0 4080 "}) {
-            // Twelve bits of colour are as dark as they say.
-            if (depth.find("4080") != std::string::npos && name != "grey.png") continue;
             for (const std::string layout :
                  {"", "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 ",
                   "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 -co INTERLEAVE=BAND "}) {
@@ -273,6 +271,23 @@ TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
                           0)
                     << name << ' ' << depth << layout;
             }
+        }
+    }
+}
+
+TEST_F(ImageFiles, TwelveBitsOfASensorFillTheRange) {
+    runPython(kPillow, {"make", _folder.path()});
+    const std::pair<const Format&, std::string> cases[] = {
+        {kPng, "PNG"}, {kJpeg2000, "JP2OpenJPEG -co REVERSIBLE=YES -co QUALITY=100 -co YCC=NO"}};
+    for (const auto& [format, driver] : cases) {
+        for (const std::string name : {"grey.png", "rgb.png"}) {
+            const std::string path = _folder / ("deep." + format.extension);
+            run(words("gdal_translate -q -ot UInt16 -scale 0 255 0 4080 " + _folder / name + " " +
+                      path + " -of " + driver));
+            Image image;
+            ASSERT_TRUE(format.readFile(image, path)) << path << name;
+            EXPECT_EQ(largestDifference(upright(image), readFile(_folder / (name + ".rgba"))), 0)
+                << path << name;
         }
     }
 }

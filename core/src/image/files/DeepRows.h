@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+
+/// Samples of 16 bits, whose white a picture rarely states: it may have all bits, or the 10 to 14
+/// of the sensor.
+namespace quarnel::imagefiles {
+
+/// A picture whose channels lie pixel by pixel: grey or three colours, and perhaps alpha.
+struct DeepRows {
+    std::size_t width;
+    unsigned int height;
+    unsigned int channels;
+    std::function<const std::uint16_t*(unsigned int)> row;
+    bool hasRipples = false;  ///< From a coder that leaves out details.
+};
+
+/// Writes a byte for each sample to the rows that `target` names.
+void reduceToBytes(const DeepRows& picture,
+                   const std::function<std::uint8_t*(unsigned int)>& target);
+
+}  // namespace quarnel::imagefiles
