@@ -60,6 +60,7 @@ void run(const Options& options) {
     const bool saves = !options.pictureDirectory.empty();
     if (saves) std::filesystem::create_directories(options.pictureDirectory);
 
+    unsigned int undecoded = 0;
     const nitf::FileHeader header = file.getFileHeader();
     listFileHeader(header);
     for (unsigned int index = 0; index < file.getNumberOfImageSegments(); ++index) {
@@ -72,9 +73,15 @@ void run(const Options& options) {
             outcome += ", saved as " + save(image, options.pictureDirectory, index);
         }
         std::cout << "  image " << index << ' ' << outcome << '\n';
+        undecoded += !decodes;
     }
     listOtherSegments(file);
     if (!std::cout.flush()) throw std::runtime_error("the listing cannot be written");
+    if (saves && undecoded > 0) {
+        throw std::runtime_error(options.input + ": " + std::to_string(undecoded) + " of " +
+                                 std::to_string(file.getNumberOfImageSegments()) +
+                                 " images not saved, since they do not decode");
+    }
 }
 
 }  // namespace

@@ -24,8 +24,13 @@ TEST(ReadNitf, ListsEverythingAndSavesWhatDecodes) {
     ASSERT_TRUE(file.insert("text", note));
     ASSERT_TRUE(file.write(folder / "in.ntf"));
 
-    const std::string listing =
-        test::run({test::buildPath("bin/read_nitf"), folder / "in.ntf", "--png", folder / "out"});
+    test::run({test::buildPath("bin/read_nitf"), folder / "in.ntf"});
+    const auto [status, listing, complaint] =
+        test::Process(
+            {test::buildPath("bin/read_nitf"), folder / "in.ntf", "--png", folder / "out"})
+            .wait();
+    EXPECT_EQ(status, 1);
+    EXPECT_THAT(complaint, HasSubstr("1 of 2 images not saved"));
     for (const char* line : {"image 0 does not decode", "IXSHD: SAMPLE (3 bytes)",
                              "text 0 (4 bytes)", "TXTITL: red.[31m"}) {
         EXPECT_THAT(listing, HasSubstr(line));
