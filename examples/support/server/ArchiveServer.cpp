@@ -32,7 +32,11 @@ unsigned short ArchiveServer::start(strell::Schema& schema, const std::string& a
     attempt(_server.load(&schema) && _server.support(_service), "register the schema");
     _server.setNetworkInterface(address);
     _server.setImportDirectories({importFolder});
-    attempt(_server.start(port), "listen on " + address + ':' + std::to_string(port));
+    if (!_server.start(port)) {
+        // Without a listener, it only needs the folder.
+        attempt(_server.start(), "start: another server uses " + _archives.getArchivesHome());
+        attempt(false, "listen on " + address + ':' + std::to_string(port));
+    }
     return _server.getPort();
 }
 

@@ -88,6 +88,27 @@ TEST_F(MediaServer, KeepsARecordingAndItsAnnotationAcrossAKill) {
     EXPECT_THAT(readText(folder / "home/server.log"), HasSubstr("Server stopped."));
 }
 
+TEST_F(MediaServer, StartsOnNoFolderOrPortOfAnother) {
+    const std::string program = buildPath("bin/media_server");
+    Process server({program, folder / "home", "0"});
+    const std::string port = words(server.readLine()).back();
+    for (const auto& [home, wanted, complaint] :
+         {std::tuple("home", std::string("0"), "another server uses " + folder / "home/archives"),
+          {"other", port, "cannot listen on 127.0.0.1:" + port}}) {
+        const ProcessResult second = Process({program, folder / home, wanted}).wait();
+        EXPECT_EQ(second.status, 1);
+        EXPECT_THAT(second.errors, HasSubstr(complaint));
+    }
+    ASSERT_NO_FATAL_FAILURE(connect(std::stoi(port)));
+    ASSERT_TRUE(recordFeed(client, feedPort, archive));
+    Process neighbour({program, folder / "other", "0"});
+    ASSERT_NO_FATAL_FAILURE(connect(std::stoi(words(neighbour.readLine()).back())));
+    ArchiveInformation none;
+    EXPECT_FALSE(recordFeed(client, feedPort, none)) << "It would take the datagrams of the first";
+    ASSERT_NO_FATAL_FAILURE(connect(std::stoi(port)));
+    feed();
+}
+
 TEST_F(MediaServer, TheGuidesRecorderKeepsTheLastSlices) {
     struct RollingSchema : VideoSchema {
         using VideoSchema::VideoSchema;

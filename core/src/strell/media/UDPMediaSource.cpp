@@ -129,8 +129,9 @@ std::optional<std::string> UDPMediaSource::establish() {
                         " bytes in place of " + std::to_string(_receiveBufferLength) +
                         "; raise net.core.rmem_max.");
     }
-    // With reuse allowed, the system could choose a port that another source already has.
-    _socket.setReuseAddress(_port != 0);
+    // Every member of a group gets its datagrams, but those to a host go to the last socket alone.
+    // And the system could choose a port that another source already has.
+    _socket.setReuseAddress(_group && _port != 0);
     // A datagram with a bad checksum is announced, and then not there.
     _socket.setBlocking(false);
 

@@ -3,7 +3,9 @@
 #include "core/src/strell/protocol/Outcome.h"
 #include "core/src/strell/protocol/Routing.h"
 #include "core/src/strell/server/session/DaemonThread.h"
+#include "core/src/strell/server/state/FolderClaim.h"
 #include "quarnel/base/BufferSerializer.h"
+#include "quarnel/strell/database/ArchiveManager.h"
 
 namespace quarnel::strell {
 
@@ -21,6 +23,12 @@ bool ServerCore::start(std::optional<unsigned short> port) {
     const std::lock_guard lock(_runMutex);
     if (_running) return kServerLog.fail("start", "The Server is already running.");
 
+    const ArchiveManager* manager = archiveManager;
+    const std::string archives = manager ? manager->getArchivesHome() : "";
+    Claim folder = claimFolder(archives);
+    if (!folder) {
+        return kServerLog.fail("start", "Another server uses the archives in " + archives + '.');
+    }
     const auto daemon = port ? std::make_shared<DaemonThread>(*this) : nullptr;
     if (daemon && !daemon->listen(*port)) {
         return kServerLog.fail("start", "Failed to start daemon.");
@@ -33,6 +41,7 @@ bool ServerCore::start(std::optional<unsigned short> port) {
         setDaemonThread(nullptr);
         return kServerLog.fail("start", "Thread is not executing.");
     }
+    _folder = std::move(folder);
     kServerLog.note("start", "Server started.");
     return true;
 }
@@ -45,6 +54,7 @@ bool ServerCore::stop() {
         setDaemonThread(nullptr);
     }
     detachAll();
+    _folder.reset();
     _running = false;
     kServerLog.note("stop", "Server stopped.");
     return true;

@@ -88,6 +88,7 @@ private:
 
     std::mutex _runMutex;  ///< Nothing that a session calls takes it.
     std::atomic<bool> _running = false;
+    Claim _folder;  ///< That of the archives, while it runs.
     mutable std::mutex _daemonMutex;
     std::shared_ptr<DaemonThread> _daemon;
     std::atomic<unsigned int> _nextEventNumber = 0;
