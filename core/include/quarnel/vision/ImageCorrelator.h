@@ -20,7 +20,7 @@ class QUARNEL_API ImageCorrelator {
 public:
     /// All are normalised by the energies of the template and of the window under it.
     enum MetricEnum : unsigned int {
-        SQUARED_DISTANCE = 0,         ///< 0 at best.
+        SQUARED_DISTANCE = 0,         ///< 0 at best. A change of exposure counts, too.
         CROSS_CORRELATION = 1,        ///< 1 at best.
         CORRELATION_COEFFICIENT = 2,  ///< Without the means: 1 at best, 0 if either is flat.
     };
@@ -94,7 +94,7 @@ public:
 
     bool getScores(Matrix<float>& scores) const;
     bool getBestResult(Homography& result, float& score) const;
-    /// Best first.
+    /// Best first. A best that is hardly better than the second may be wrong.
     bool getBestResults(std::vector<Homography>& results, std::vector<float>& scores,
                         unsigned int count, unsigned int minimumDistance = 0) const;
     /// Those at least as good as `threshold`, in row order.
