@@ -78,7 +78,7 @@ std::string MosaicCache::describeMask(const tic_grey_image& mask) {
     if (mask.empty()) return {};
     const tic_grey_image packed = mask.clone();
     const Hash pixels = hashKey({packed.row(0), packed.row(0) + packed.size()});
-    return formatText(" Mask(%i,%i,%s)", mask.width(), mask.height(), pixels.text.c_str());
+    return formatText(" Filled(%i,%i,%s)", mask.width(), mask.height(), pixels.text.c_str());
 }
 
 std::shared_lock<std::shared_mutex> MosaicCache::holdFolder() const {

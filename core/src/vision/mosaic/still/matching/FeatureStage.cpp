@@ -7,6 +7,7 @@
 
 #include "core/src/base/text/Format.h"
 #include "core/src/vision/mosaic/still/files/ImageFile.h"
+#include "core/src/vision/mosaic/still/matching/MaskFill.h"
 #include "libs/imagecore/features/tic_corner_detector.h"
 #include "libs/imagecore/features/tic_descriptors.h"
 #include "libs/imagecore/ops/tic_convert.h"
@@ -101,7 +102,7 @@ std::vector<tic_keypoint> detectCorners(const tic_grey_pyramid& pyramid, int las
     return corners;
 }
 
-/// What lies beyond a mask that is too small is not masked.
+/// A corner of what `fillMasked` has made up is none.
 void applyMask(const tic_grey_image& mask, double scale, std::vector<tic_keypoint>& corners) {
     std::erase_if(corners, [&](const tic_keypoint& corner) {
         const int x = static_cast<int>((corner.x + 0.5) / scale);
@@ -141,10 +142,12 @@ Detection detect(const MosaicJob& job, int image, const tic_grey_image& pixels, 
     const double scale = images.scales[image] / shrinkage;
     const ImageSize size = images.records[image].getSize().scale(scale);
     const int lastLevel = LevelRange(images.frame.width).last;
-    Detection found{tic_make_dyadic_pyramid(resize(pixels, scale, size), lastLevel + 2)};
+    const tic_grey_image& mask = job.results.imageMask;
+    const tic_grey_image visible = mask.empty() ? pixels : fillMasked(pixels, mask);
+    Detection found{tic_make_dyadic_pyramid(resize(visible, scale, size), lastLevel + 2)};
     std::vector<tic_keypoint> corners = detectCorners(found.pyramid, lastLevel);
     found.cornerCount = corners.size();
-    applyMask(job.results.imageMask, scale, corners);
+    applyMask(mask, scale, corners);
     tic_assign_orientations(found.pyramid, kOrientationRadius, corners);
     tic_describe_keypoints(found.pyramid, corners, found.features);
     placeInFrame(found.features, images.getPlace(image, size));
@@ -205,7 +208,7 @@ std::vector<ImageKeys> makeKeys(const MosaicJob& job) {
         keys.push_back(
             {hash(formatText("FeatureSet(%s,%i,%i)", path.c_str(), levels.first, levels.last) +
                   place + mask),
-             hash("Thumbnail(" + path + ")"), hash("Histograms(" + path + ")")});
+             hash("Thumbnail(" + path + ")" + mask), hash("Histograms(" + path + ")")});
     }
     return keys;
 }

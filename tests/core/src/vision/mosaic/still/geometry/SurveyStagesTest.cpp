@@ -401,9 +401,18 @@ TEST_F(SurveyStages, ThePairsDoNotDependOnHowExactThePositionsAre) {
 TEST_F(SurveyStages, AFewMatchesJoinImagesIfAllAgree) {
     results.images.paths.resize(3);
     results.images.records.resize(3);
-    settings.imageMask = tic_grey_image(800, 600);
-    for (int y = 300; y < 333; ++y) std::fill_n(settings.imageMask.row(y), 800, 255);
     match();
+    for (MatchedPair& pair : results.acceptedPairs) {
+        std::size_t kept = 0;
+        for (std::size_t i = 0; i < pair.firstPoints.size(); ++i) {
+            if (std::abs(pair.firstPoints[i].y() - 316) > 16) continue;  // in a narrow band
+            pair.firstPoints[kept] = pair.firstPoints[i];
+            pair.secondPoints[kept++] = pair.secondPoints[i];
+        }
+        EXPECT_LT(kept, 40U);
+        pair.firstPoints.resize(kept);
+        pair.secondPoints.resize(kept);
+    }
     EXPECT_EQ(optimizeClusters(job), Facade::SUCCESS);
 }
 

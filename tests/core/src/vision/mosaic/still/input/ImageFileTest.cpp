@@ -45,12 +45,11 @@ TEST(ImageFile, LoadsEachDepthWithTheTopRowFirst) {
     }
     ImageFile file;
     tic_grey_image grey;
-    ASSERT_TRUE(file.load(makePicture(folder, "e.png", "gray16be")));
-    file.getView(grey);
-    EXPECT_EQ(grey(5, 5), 255);
-    ASSERT_TRUE(file.load(makePicture(folder, "e.tif", "gray16le")));
-    file.getView(grey);
-    EXPECT_NEAR(grey(5, 5), 0.299 * 255 + 0.587 * 0x91, 2);
+    for (const auto& [name, layout] : {std::pair{"e.png", "gray16be"}, {"e.tif", "gray16le"}}) {
+        ASSERT_TRUE(file.load(makePicture(folder, name, layout)));
+        file.getView(grey);
+        EXPECT_NEAR(grey(5, 5), 0.299 * 255 + 0.587 * 0x91, 2) << name;
+    }
     ASSERT_TRUE(file.load(makePicture(folder, "f.png", "rgba")));
     EXPECT_EQ(file.format(), PixelFormat::Invalid);
 

@@ -4,6 +4,7 @@
 
 #include "core/src/vision/mosaic/still/matching/DescriptorGrid.h"
 #include "core/src/vision/mosaic/still/matching/FeatureStage.h"
+#include "core/src/vision/mosaic/still/matching/MaskFill.h"
 #include "core/src/vision/mosaic/still/matching/MatchKernels.h"
 #include "libs/multiview/tmv_homogeneous.h"
 
@@ -51,6 +52,25 @@ TEST(MatchKernels, UnguidedMatchesAreDistinctMutualAndOfOneLevel) {
     EXPECT_THAT(matchFeaturesUnguided(a, {}, 0.75), testing::IsEmpty());
     EXPECT_THAT(matchFeaturesUnguided(Features(a).first(1), Features(a).first(1), 0.75),
                 testing::IsEmpty());
+}
+
+TEST(MaskFill, TheSurroundingsGoOnAcrossACaption) {
+    tic_grey_image ground(90, 70), captioned(90, 70), mask(90, 60);
+    for (int y = 0; y < ground.height(); ++y) {
+        for (int x = 0; x < ground.width(); ++x) {
+            const bool isMasked = (x > 30 && x < 50 && y > 20 && y < 30) || (y > 50 && y < 60);
+            ground(x, y) = static_cast<std::uint8_t>(x + y);
+            captioned(x, y) = isMasked ? 255 : ground(x, y);
+            if (y < mask.height()) mask(x, y) = isMasked ? 0 : 255;
+        }
+    }
+    const tic_grey_image filled = fillMasked(captioned, mask);
+    for (int y = 0; y < ground.height(); ++y) {
+        for (int x = 0; x < ground.width(); ++x) {
+            const bool isMasked = mask.in_range(x, y) && mask(x, y) == 0;
+            EXPECT_NEAR(filled(x, y), ground(x, y), isMasked ? 12 : 0) << x << ' ' << y;
+        }
+    }
 }
 
 TEST(MatchKernels, AFullCellKeepsItsFirstSixteen) {
