@@ -172,6 +172,19 @@ void copyRows(Image& image, const std::uint8_t* samples, Layout layout) {
     }
 }
 
+/// Whether there is a fourth band that is no alpha: the filler of a pixel, or an infrared band.
+bool hasUnnamedBand(const ImageSubheader& subheader, const BandOrder& order) {
+    return order.size() == 4 &&
+           StringUtilities::trimRight(subheader.getBandRepresentation(order.back())).empty();
+}
+
+void makeOpaque(Image& image) {
+    for (unsigned int y = 0; y < image.getHeight(); ++y) {
+        std::uint8_t* pixel = planes::row(image, y);
+        for (unsigned int x = 0; x < image.getWidth(); ++x, pixel += 4) pixel[3] = 255;
+    }
+}
+
 Image::ColorSpaceEnum colorSpaceOf(const BandOrder& order) {
     if (order.size() == 1) return Image::GREYSCALE;
     return order.size() == 3 ? Image::RGB24 : Image::RGBA32;
@@ -228,6 +241,7 @@ bool decodeUncompressed(Image& image, const ImageSubheader& subheader, ByteSpan 
                    return static_cast<std::uint8_t>(sample[0] << shift | sample[1] >> (8 - shift));
                });
     }
+    if (hasUnnamedBand(subheader, order)) makeOpaque(image);
     return true;
 }
 

@@ -67,6 +67,9 @@ TEST(ImageSegments, GdalAndWeReadEveryColourSpace) {
              i += picture.getBytesPerPixel()) {
             std::swap(expected[i], expected[i + 2]);
         }
+        for (std::size_t i = 3; picture.getBytesPerPixel() == 4 && i < expected.size(); i += 4) {
+            if (!picture.hasAlpha()) expected[i] = 255;
+        }
         EXPECT_EQ(decoded(file, space), expected) << space;
     }
     const test::TemporaryDirectory folder;
