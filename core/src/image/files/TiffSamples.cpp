@@ -16,23 +16,44 @@ namespace quarnel::imagefiles {
 namespace {
 
 template <typename Value>
-double load(const std::uint8_t* sample) {
-    return static_cast<double>(bytes::load<Value, std::endian::native>(sample));
+double load(const std::uint8_t* row, std::size_t index) {
+    return static_cast<double>(
+        bytes::load<Value, std::endian::native>(row + index * sizeof(Value)));
 }
 
-double loadHalf(const std::uint8_t* sample) {
-    return cv::float16_t::fromBits(bytes::load<std::uint16_t, std::endian::native>(sample));
+double loadHalf(const std::uint8_t* row, std::size_t index) {
+    return cv::float16_t::fromBits(
+        bytes::load<std::uint16_t, std::endian::native>(row + index * sizeof(std::uint16_t)));
+}
+
+/// Of samples without bits between them, the highest bit first.
+template <unsigned int bits>
+double unpack(const std::uint8_t* row, std::size_t index) {
+    const std::size_t end = (index + 1) * bits;
+    std::uint32_t value = 0;
+    for (std::size_t byte = index * bits / 8; byte * 8 < end; ++byte)
+        value = value << 8 | row[byte];
+    return value >> (7 - (end + 7) % 8) & ((1U << bits) - 1);
 }
 
 struct Coding {
     std::uint16_t format;
     unsigned int bits;
     SampleKind kind;
-    double (*load)(const std::uint8_t*);
+    double (*load)(const std::uint8_t* row, std::size_t index);
+
+    bool isPacked() const { return bits % 8 != 0; }
 };
 
 constexpr Coding kCodings[] = {
     {SAMPLEFORMAT_UINT, 8, SampleKind::Unsigned, load<std::uint8_t>},
+    {SAMPLEFORMAT_UINT, 9, SampleKind::Unsigned, unpack<9>},
+    {SAMPLEFORMAT_UINT, 10, SampleKind::Unsigned, unpack<10>},
+    {SAMPLEFORMAT_UINT, 11, SampleKind::Unsigned, unpack<11>},
+    {SAMPLEFORMAT_UINT, 12, SampleKind::Unsigned, unpack<12>},
+    {SAMPLEFORMAT_UINT, 13, SampleKind::Unsigned, unpack<13>},
+    {SAMPLEFORMAT_UINT, 14, SampleKind::Unsigned, unpack<14>},
+    {SAMPLEFORMAT_UINT, 15, SampleKind::Unsigned, unpack<15>},
     {SAMPLEFORMAT_UINT, 16, SampleKind::Unsigned, load<std::uint16_t>},
     {SAMPLEFORMAT_UINT, 32, SampleKind::Unsigned, load<std::uint32_t>},
     {SAMPLEFORMAT_INT, 8, SampleKind::Signed, load<std::int8_t>},
@@ -45,7 +66,7 @@ constexpr Coding kCodings[] = {
 
 /// Whether it takes a look at all samples to know which are black and white.
 bool isDeep(const Coding& coding) {
-    return coding.bits > 8 || coding.kind != SampleKind::Unsigned;
+    return (coding.bits > 8 && !coding.isPacked()) || coding.kind != SampleKind::Unsigned;
 }
 
 double lowestOf(const Coding& coding) {
@@ -104,8 +125,8 @@ bool forEachSample(TIFF* tiff, const Layout& layout, const Coding& coding, Take 
                                           : std::clamp(rows, 1U, layout.height);
     const unsigned int together = layout.hasPlanes ? 1 : layout.samples;
     const unsigned int inBlock = layout.hasPlanes ? 1 : layout.used();
-    const std::size_t sampleLength = coding.bits / 8;
-    Bytes block(std::size_t{blockWidth} * blockHeight * together * sampleLength);
+    const std::size_t rowLength = (std::size_t{blockWidth} * together * coding.bits + 7) / 8;
+    Bytes block(rowLength * blockHeight);
     const auto length = static_cast<tmsize_t>(block.size());
 
     for (unsigned int plane = 0; plane < (layout.hasPlanes ? layout.used() : 1); ++plane) {
@@ -122,11 +143,11 @@ bool forEachSample(TIFF* tiff, const Layout& layout, const Coding& coding, Take 
                 const std::uint32_t right = left + std::min(blockWidth, layout.width - left);
                 const std::uint32_t bottom = top + std::min(blockHeight, layout.height - top);
                 for (std::uint32_t y = top; y < bottom; ++y) {
-                    const std::uint8_t* from =
-                        &block[std::size_t{y - top} * blockWidth * together * sampleLength];
-                    for (std::uint32_t x = left; x < right; ++x, from += together * sampleLength) {
+                    const std::uint8_t* row = &block[(y - top) * rowLength];
+                    std::size_t pixel = 0;
+                    for (std::uint32_t x = left; x < right; ++x, pixel += together) {
                         for (unsigned int i = 0; i < inBlock; ++i) {
-                            take(x, y, plane + i, coding.load(from + i * sampleLength));
+                            take(x, y, plane + i, coding.load(row, pixel + i));
                         }
                     }
                 }
@@ -194,7 +215,8 @@ bool needsSampleReader(ByteSpan tiff) {
     const Layout layout(file.get());
     const bool isRGB = layout.photometric == PHOTOMETRIC_RGB;
     // FreeImage takes any fourth band for alpha.
-    return layout.isLab || (layout.isGrey && (isDeep(*coding) || layout.samples == 2)) ||
+    return layout.isLab || (coding->isPacked() && (layout.isGrey || isRGB)) ||
+           (layout.isGrey && (isDeep(*coding) || layout.samples == 2)) ||
            (layout.hasPlanes && layout.isTiled && (layout.isGrey || isRGB)) ||
            (layout.hasOtherBand && isRGB);
 }

@@ -41,6 +41,17 @@ bool hasLoadableLayout(TIFF* tiff) {
            (format == SAMPLEFORMAT_UINT || format == SAMPLEFORMAT_VOID);
 }
 
+/// Grey or colours without bits between the samples, which never reach FreeImage.
+bool hasPackedSamples(TIFF* tiff) {
+    const unsigned int bits = field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE);
+    const unsigned int samples = field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL);
+    const auto format = field<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT);
+    const auto photometric = field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC);
+    return bits > 8 && bits < 16 && photometric <= PHOTOMETRIC_RGB &&
+           samples >= (photometric == PHOTOMETRIC_RGB ? 3 : 1) && samples <= 4 &&
+           (format == SAMPLEFORMAT_UINT || format == SAMPLEFORMAT_VOID);
+}
+
 bool hasPlausibleSize(TIFF* tiff, std::size_t fileLength) {
     const std::uint64_t bits = field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL) *
                                field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE);
@@ -70,6 +81,7 @@ bool isLoadableTiff(ByteSpan file) {
     TiffInput input{file};
     const TiffFile tiff = openTiff(input);
     if (!tiff) return false;
+    if (hasPackedSamples(tiff.get())) return hasPlausibleSize(tiff.get(), file.size());
     // A picture's first sub-directory is loaded with it, as its thumbnail, and so on down.
     constexpr int kDeepestThumbnail = 3;
     for (int depth = 0; depth <= kDeepestThumbnail; ++depth) {

@@ -260,7 +260,8 @@ TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
     const std::string path = _folder / "a.tif";
     for (const std::string name : {"grey.png", "greyalpha.png", "rgb.png", "alpha.png"}) {
         for (const std::string depth :
-             {"", "-ot UInt16 -scale 0 255 0 65535 ", "-ot UInt16 -scale 0 255 0 4080 "}) {
+             {"", "-ot UInt16 -scale 0 255 0 65535 ", "-ot UInt16 -scale 0 255 0 4080 ",
+              "-ot UInt16 -scale 0 255 0 4080 -co NBITS=12 "}) {
             for (const std::string layout :
                  {"", "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 ",
                   "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 -co INTERLEAVE=BAND "}) {
