@@ -46,7 +46,7 @@ std::unique_ptr<ByteOfSample> tabulate(const GreyLevels& levels) {
 
 void reduceToBytes(const DeepRows& picture,
                    const std::function<std::uint8_t*(unsigned int)>& target) {
-    const auto& [width, height, channels, row, hasRipples] = picture;
+    const auto& [width, height, channels, row, hasRipples, significantBits] = picture;
     const bool hasAlpha = channels % 2 == 0;
     const unsigned int colors = channels - hasAlpha;
     const auto colorCounts = std::make_unique<Histogram>();
@@ -59,8 +59,11 @@ void reduceToBytes(const DeepRows& picture,
         }
     }
 
-    const PictureLevels levels(rangeOf(*colorCounts, hasRipples), rangeOf(*alphaCounts, false),
-                               colors == 1, SampleKind::Unsigned, kBits);
+    const bool isStated = significantBits < kBits;
+    const PictureLevels levels =
+        isStated ? PictureLevels({}, {}, false, SampleKind::Unsigned, significantBits)
+                 : PictureLevels(rangeOf(*colorCounts, hasRipples), rangeOf(*alphaCounts, false),
+                                 colors == 1, SampleKind::Unsigned, kBits);
     const auto colorBytes = tabulate(levels.colors);
     const auto alphaBytes = tabulate(levels.alpha);
     for (unsigned int y = 0; y < height; ++y) {

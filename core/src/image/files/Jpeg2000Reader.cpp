@@ -8,6 +8,7 @@
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/DeepRows.h"
 #include "core/src/image/files/Endpoints.h"
+#include "core/src/image/files/Jpeg2000.h"
 #include "core/src/image/files/Jpeg2000Screening.h"
 #include "core/src/image/files/OpenJpeg.h"
 #include "quarnel/base/Buffer.h"
@@ -148,13 +149,15 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
 /// Whether the file has the samples in a type of its writer, and not with the bits of the sensor.
 bool isDeep(const opj_image_t& picture, unsigned int colors) {
     const Components components(picture.comps, colors);
-    return std::ranges::all_of(components, [](const opj_image_comp_t& component) {
-        return component.prec == 16 && component.sgnd == 0 && component.data;
+    return std::ranges::all_of(components, [&](const opj_image_comp_t& component) {
+        return component.prec == 16 && component.sgnd == 0 && component.data &&
+               component.w == picture.comps[0].w && component.h == picture.comps[0].h;
     });
 }
 
 /// Grey, or colours in the places of red, green and blue.
-bool storeDeep(Image& image, const opj_image_t& picture, unsigned int colors) {
+bool storeDeep(Image& image, const opj_image_t& picture, unsigned int colors,
+               unsigned int significantBits) {
     const std::size_t width = image.getWidth();
     std::vector<std::uint16_t> samples(width * image.getHeight() * colors);
     for (unsigned int i = 0; i < colors; ++i) {
@@ -167,13 +170,17 @@ bool storeDeep(Image& image, const opj_image_t& picture, unsigned int colors) {
         return false;
     }
     Image& target = colors == 1 ? grey : image;
-    reduceToBytes({width, image.getHeight(), colors,
-                   [&](unsigned int y) { return &samples[y * width * colors]; }, true},
-                  [&](unsigned int y) { return planes::row(target, y); });
+    reduceToBytes(
+        {width, image.getHeight(), colors,
+         [&](unsigned int y) { return &samples[y * width * colors]; }, true, significantBits},
+        [&](unsigned int y) { return planes::row(target, y); });
     return colors > 1 || grey.convert(image, image.getColorSpace());
 }
 
-bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layers) {
+}  // namespace
+
+bool imagefiles::decodeJpeg2000(Image& image, ByteSpan file, unsigned int significantBits,
+                                unsigned int reduce, unsigned int layers) {
     const openjpeg::Picture picture =
         hasPlausibleStructure(file) ? decompress(bytes::ByteReader(file), reduce, layers) : nullptr;
     if (!picture || picture->numcomps == 0) return false;
@@ -184,7 +191,9 @@ bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layer
         return false;
     }
     const unsigned int colors = fullColor ? 3 : 1;
-    if (!image.isYUV() && isDeep(*picture, colors)) return storeDeep(image, *picture, colors);
+    if (!image.isYUV() && isDeep(*picture, colors)) {
+        return storeDeep(image, *picture, colors, significantBits);
+    }
     for (unsigned int i = 0; i < 3; ++i) {
         const opj_image_comp_t& component = picture->comps[fullColor ? i : 0];
         if (!(image.isYUV() ? storeComponent(image, i, 0, component)
@@ -195,8 +204,6 @@ bool decode(Image& image, ByteSpan file, unsigned int reduce, unsigned int layer
     return true;
 }
 
-}  // namespace
-
 bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduce,
                          unsigned int layers) {
     constexpr unsigned int kShortestFile = 4;
@@ -204,14 +211,16 @@ bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduc
     const unsigned int end = buffer.getReadOffset() + length;
     const bool decoded = decodeFrom(
         buffer,
-        [&](bytes::ByteReader& input) { return decode(*this, input.rest(), reduce, layers); },
+        [&](bytes::ByteReader& input) {
+            return decodeJpeg2000(*this, input.rest(), 16, reduce, layers);
+        },
         length);
     return buffer.seek(end) && decoded;
 }
 
 bool Image::readJPEG2000(const std::string& fileName, unsigned int reduce, unsigned int layers) {
     return decodeFrom(fileName, [&](bytes::ByteReader& input) {
-        return decode(*this, input.rest(), reduce, layers);
+        return decodeJpeg2000(*this, input.rest(), 16, reduce, layers);
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Jpeg.h"
+#include "core/src/image/files/Jpeg2000.h"
 #include "core/src/image/files/Jpeg2000Screening.h"
 #include "core/src/nitf/segments/ImageDecoding.h"
 #include "libs/bytes/ByteReader.h"
@@ -59,11 +60,13 @@ std::optional<Size> matchingCodestreamSize(const ImageSubheader& subheader, Byte
     const unsigned int components = in.u16();
     if (!isWholePicture(subheader, components)) return std::nullopt;
 
-    // The decoder keeps the top eight bits of the stream's precision, not of ABPP.
+    // Apart from samples of 16 bits, the decoder keeps the top eight bits of the stream's
+    // precision, not of ABPP.
     const unsigned int bits = std::max(subheader.getActualBitsPerPixelPerBand(), 8U);
     const unsigned int precision = in.peek() + 1U;
     for (unsigned int component = 0; component < components; ++component) {
-        const bool isAlike = in.u8() + 1U == precision && std::max(precision, 8U) == bits;
+        const bool isAlike = in.u8() + 1U == precision &&
+                             (std::max(precision, 8U) == bits || (precision == 16 && bits < 16));
         const bool isSubsampled = in.u16() != 0x0101;
         if (!isAlike || isSubsampled) return std::nullopt;
     }
@@ -125,13 +128,13 @@ bool decodeJpeg(Image& image, const ImageSubheader& subheader, ByteSpan block) {
 
 bool decodeJpeg2000(Image& image, const ImageSubheader& subheader, ByteSpan block) {
     const std::optional<Size> size = matchingCodestreamSize(subheader, block);
-    Buffer stream(1 << 16);
-    if (!size || !codecs::appendBytes(stream, block)) return false;
+    if (!size) return false;
+    const unsigned int bits = std::max(subheader.getActualBitsPerPixelPerBand(), 8U);
     const bool isYCbCr =
         representationOf(subheader) == "YCbCr601" && subheader.getNumberOfBands() == 3;
     const bool isBare = imagefiles::isRawCodestream(block);
     return decodeSignificant(image, subheader, *size, [&](Image& target) {
-        return target.readJPEG2000(stream, stream.getLength()) &&
+        return imagefiles::decodeJpeg2000(target, block, bits) &&
                (!isYCbCr || target.isYUV() || (isBare && splitYCbCr(target, subheader)));
     });
 }

@@ -144,6 +144,24 @@ TEST(ImageSegments, WeReadGdalsFiles) {
     }
 }
 
+TEST(ImageSegments, ASensorsBitsCountWithinADeeperCodestream) {
+    const test::TemporaryDirectory folder;
+    const std::string path = folder / "theirs.ntf";
+    const auto decode = [&](const std::string& options) {
+        test::run(test::words("gdal_translate -q -of NITF -b 1 -srcwin 200 100 101 67 " + options +
+                              ' ' + kPhotograph + ' ' + path));
+        NITF file;
+        EXPECT_TRUE(file.read(path));
+        return decoded(file);
+    };
+    Bytes dark;  // As JPEG 2000, grey comes in three channels.
+    for (const std::uint8_t level : decode("")) dark.insert(dark.end(), 3, level / 4);
+    EXPECT_LE(test::largestDifference(decode("-ot UInt16 -scale 0 255 0 1020 -co ABPP=12 -co IC=C8 "
+                                             "-co JPEG2000_DRIVER=JP2OpenJPEG"),
+                                      dark),
+              8);
+}
+
 TEST(ImageSegments, WeReadGdalsPalette) {
     const test::TemporaryDirectory folder;
     test::writeText(folder / "palette.vrt", R"(<VRTDataset rasterXSize="5" rasterYSize="4">
