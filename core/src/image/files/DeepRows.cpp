@@ -59,11 +59,14 @@ void reduceToBytes(const DeepRows& picture,
         }
     }
 
-    const bool isStated = significantBits < kBits;
+    const SampleRange range = rangeOf(*colorCounts, hasRipples);
+    // Samples beyond the stated bits have been scaled up, as PNG wants it.
+    const bool isScaled = !hasRipples && range.greatest >= 1 << significantBits;
     const PictureLevels levels =
-        isStated ? PictureLevels({}, {}, false, SampleKind::Unsigned, significantBits)
-                 : PictureLevels(rangeOf(*colorCounts, hasRipples), rangeOf(*alphaCounts, false),
-                                 colors == 1, SampleKind::Unsigned, kBits);
+        significantBits < kBits
+            ? PictureLevels({}, {}, false, SampleKind::Unsigned, isScaled ? kBits : significantBits)
+            : PictureLevels(range, rangeOf(*alphaCounts, false), colors == 1, SampleKind::Unsigned,
+                            kBits);
     const auto colorBytes = tabulate(levels.colors);
     const auto alphaBytes = tabulate(levels.alpha);
     for (unsigned int y = 0; y < height; ++y) {

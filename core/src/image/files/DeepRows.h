@@ -15,7 +15,7 @@ struct DeepRows {
     unsigned int channels;
     std::function<const std::uint16_t*(unsigned int)> row;
     bool hasRipples = false;            ///< From a coder that leaves out details.
-    unsigned int significantBits = 16;  ///< The lowest ones. If all 16, the samples tell.
+    unsigned int significantBits = 16;  ///< Of the sensor. If all 16, the samples tell.
 };
 
 /// Writes a byte for each sample to the rows that `target` names.

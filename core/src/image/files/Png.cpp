@@ -73,7 +73,7 @@ public:
         }
         png_read_end(_png, _info);
         if (isDeep) {
-            reduceToBytes({width, height, image.getBytesPerPixel(), deepRow},
+            reduceToBytes({width, height, image.getBytesPerPixel(), deepRow, false, statedBits()},
                           [&](unsigned int y) { return planes::row(image, y); });
         }
         return true;
@@ -84,6 +84,14 @@ private:
         auto& input = *static_cast<bytes::ByteReader*>(png_get_io_ptr(png));
         std::ranges::copy(input.bytes(length), data);
         if (!input.ok()) png_error(png, "Read Error");
+    }
+
+    /// Of the samples before they were stored, if the file has a word about them.
+    unsigned int statedBits() const {
+        png_color_8p bits = nullptr;
+        if (png_get_sBIT(_png, _info, &bits) == 0) return 16;
+        const bool isGrey = (png_get_color_type(_png, _info) & PNG_COLOR_MASK_COLOR) == 0;
+        return std::max<unsigned int>(isGrey ? bits->gray : bits->green, 8);
     }
 
     /// Asks for the channels of a colour space, in whole bytes.

@@ -185,7 +185,8 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         {kJpeg2000, "alpha.jp2", Image::RGB24},  {kJpeg, "cmyk.jpg", Image::RGB24},
         {kTiff, "greyalpha.tif", Image::BGRA32}, {kTiff, "kelvin.tif", Image::BGR24},
         {kTiff, "infrared.tif", Image::BGR24},   {kTiff, "counts.tif", Image::BGR24},
-        {kPng, "counts.png", Image::GREYSCALE},
+        {kPng, "counts.png", Image::GREYSCALE},  {kPng, "night.png", Image::GREYSCALE},
+        {kPng, "scaled.png", Image::GREYSCALE},
     };
     runPython(kPillow, {"make", _folder.path()});
     for (const auto& [format, name, space] : samples) {

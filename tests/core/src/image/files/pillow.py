@@ -6,6 +6,7 @@ turn FOLDER    does so for pictures that are stored turned or mirrored
 """
 import struct
 import sys
+import zlib
 from pathlib import Path
 
 import numpy as np
@@ -30,6 +31,14 @@ def with_full_range_palette(tiff, palette):
     for channel in levels:
         tiff = tiff.replace((channel * 256).tobytes(), (channel * 257).tobytes())
     return tiff
+
+
+def with_stated_bits(png, bits):
+    """A grey PNG with a chunk that tells the bits of the sensor."""
+    chunk = b"sBIT" + bytes([bits])
+    end_of_header = 33
+    return (png[:end_of_header] + struct.pack(">I", 1) + chunk + struct.pack(">I", zlib.crc32(chunk))
+            + png[end_of_header:])
 
 
 def make(folder):
@@ -88,6 +97,13 @@ def make(folder):
     counts.flat[0] = 0
     for name in ["counts.tif", "counts.png"]:
         Image.fromarray(counts).save(folder / name)
+        (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
+
+    # A picture by night, with samples as the sensor gave them and as they are scaled to 16 bits.
+    levels = np.array(grey) // 8
+    for name, factor in [("night.png", 16), ("scaled.png", 256)]:
+        Image.fromarray(levels.astype(np.uint16) * factor).save(folder / name)
+        (folder / name).write_bytes(with_stated_bits((folder / name).read_bytes(), 12))
         (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     alpha.save(folder / "alpha.jp2")
