@@ -106,6 +106,13 @@ constexpr int kMostSteps = 12;
 /// What an object keeps in each frame of its growth over the ground unless the frame shows it. A
 /// plain one hardly does, and errors would add up.
 constexpr double kSizeMemory = 0.95;
+/// The evidence that a turn of a round object must gain, per squared radian in a frame.
+constexpr double kTurnDoubt = 2;
+/// The share of the evidence that a round object loses at the most if it is turned by `kTurn`.
+/// One that loses twice as much is not round at all.
+constexpr double kToldTurn = 0.1;
+/// In pixels to each side: how far a spot that is off the object's middle goes in such a turn.
+constexpr int kTurnShift = 2;
 // What may change in one frame: the share of the size, and radians beyond what is tried.
 constexpr double kMostGrowth = 0.03;
 constexpr double kMostTurn = 0.3;
@@ -256,7 +263,7 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     pose.centre = other.centre * (1.0 / other.look->_shrinkage);
     Pose start = other.look->_start;
     if (other.look->_frame != _frame) {
-        pose.angle += other.look->_turn;
+        pose.angle += other.look->expectedTurn();
         start = moved(start, _groundMotion.zoomed(zoom));
     }
     const Box box(Similarity(pose.centre * (1 / zoom), pose.angle, pose.scale / zoom),
@@ -337,7 +344,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
     const double mostChangeAround = kMostChangeAround + (isLost ? 0 : _usualChangeAround);
     Pose expected = _pose;
     expected.centre = starts.front() * (1.0 / _shrinkage);
-    expected.angle += _turn;
+    expected.angle += expectedTurn();
     expected.light *= _ground.light();
     const auto seek = [&](const Vector& start, double range, double leastLikeness = 0) {
         Pose there = _pose;
@@ -426,6 +433,7 @@ void Look::learn(const Pose& found) {
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
     _missed = 0;
+    if (_fit == Fit::Tight) _roundness = roundnessOf(shown);
     const Similarity place = placementOf(pose);
     const Light lightOn(*this, pose);
     const float tolerance = this->tolerance(static_cast<float>(pose.light));
@@ -740,12 +748,43 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
 /// Ground that has never been seen without the object hardly tells where it is, unlike what the
 /// object covers ahead. So a plain one would slide ahead, if its outline did not hold it.
 double Look::rank(const View& shown, const Pose& pose, std::size_t stride) const {
-    const double evidence =
-        match(shown, pose, stride).evidence - _hidden * (pose.centre - _expected).getLength() /
-                                                  std::min(_size.getWidth(), _size.getHeight());
+    return fitness(shown, pose, stride) - doubtOfTurn(pose) -
+           _hidden * (pose.centre - _expected).getLength() /
+               std::min(_size.getWidth(), _size.getHeight());
+}
+
+double Look::fitness(const View& shown, const Pose& pose, std::size_t stride) const {
+    const double evidence = match(shown, pose, stride).evidence;
     const double unknown = 1 - _ground.known();
     if (_fit == Fit::Loose || unknown <= 0) return evidence;
     return evidence - unknown * overhang(shown, pose, stride);
+}
+
+/// A round spot, such as a hot engine, may be all that tells an object from the ground. Turned and
+/// shifted back onto it, the object looks the same.
+double Look::roundnessOf(const View& shown) const {
+    double most = -1;
+    for (const double turn : {-kTurn, kTurn}) {
+        for (int y = -kTurnShift; y <= kTurnShift; ++y) {
+            for (int x = -kTurnShift; x <= kTurnShift; ++x) {
+                Pose turned = _pose;
+                turned.angle += turn;
+                turned.centre = _pose.centre + Vector(x, y);
+                most = std::max(most, fitness(shown, turned));
+            }
+        }
+    }
+    const double told = (fitness(shown, _pose) - most) / std::max(_evidence, 1e-9);
+    return std::clamp(2 - told / kToldTurn, 0.0, 1.0);
+}
+
+double Look::expectedTurn() const {
+    return _turn * (1 - _roundness / 2);
+}
+
+double Look::doubtOfTurn(const Pose& pose) const {
+    const double turn = (pose.angle - _pose.angle - expectedTurn()) / (1 + _missed);
+    return _roundness * kTurnDoubt * turn * turn;
 }
 
 float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) const {
@@ -871,7 +910,7 @@ float Look::distinctionOf(const View& shown, const Pose& pose) const {
 Look::Pose Look::search(const View& shown, const Vector& start, double reach) const {
     Pose best = _pose;
     best.centre = start;
-    best.angle += _turn;
+    best.angle += expectedTurn();
     best.scale = _start.scale * std::pow(best.scale / _start.scale, kSizeMemory);
     best.light *= _ground.light();
     const auto count = static_cast<std::size_t>(std::ranges::count_if(

@@ -180,6 +180,14 @@ private:
                 Memory memory = Memory::First) const;
     /// How well the object may be at `pose`: the more, the better.
     double rank(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
+    /// The same, wherever it is expected.
+    double fitness(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
+    /// From 0 to 1: how little the frame tells how far the object has turned.
+    double roundnessOf(const objects::View& shown) const;
+    /// In the next frame. What the frames do not go on showing fades.
+    double expectedTurn() const;
+    /// What speaks against another turn than that.
+    double doubtOfTurn(const Pose& pose) const;
     /// How much beside the object looks like a part of it, as a share of the object.
     float overhang(const objects::View& shown, const Pose& pose, std::size_t stride) const;
     /// Finds the mean and the variance of the object's first colours.
@@ -237,6 +245,7 @@ private:
     objects::Shades _shades;                  ///< There.
     std::optional<objects::ShadeEdge> _edge;  ///< Across the object in its first place.
     bool _isAtEdge = false;                   ///< Until it has left that place.
+    double _roundness = 0;                    ///< In the last frame; 0 in a loose box.
     double _turn = 0;                         ///< In a frame, averaged over the last few.
     int _missed = 0;                          ///< The frames since it was last found.
     double _evidence = 0;                     ///< In the last frame.

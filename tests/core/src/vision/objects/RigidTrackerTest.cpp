@@ -1026,6 +1026,26 @@ TEST_F(RigidTrackerTest, TakesNothingInAnotherSceneForTheObject) {
     EXPECT_GT(object.getSearchingCount(), 0U);
 }
 
+// The rest of the car looks like the ground.
+TEST_F(RigidTrackerTest, DoesNotSwingAroundAHotEngine) {
+    std::mt19937 random;
+    std::normal_distribution<double> noise(0, 1.5);
+    const auto centre = [](int frame) { return Vector(40 + 1.2 * frame, 40); };
+    const auto drawn = [&](int frame) {
+        return GreyFrame(Size(140, 80), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame) - Vector(7, 0);
+            const double ground = 80 + 12 * std::sin(x * 0.4) * std::cos(y * 0.3);
+            return ground + 80 * std::exp(-offset.dot(offset) / 16) + noise(random);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(29, 35, Size(22, 10)), 1));
+    for (int i = 1; i <= 40; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        ASSERT_LT((object.getPosition() - centre(i)).getLength(), 5) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, CoastsOverAGapInAGrowingRegion) {
     const auto path = [](int frame) { return Vector(60 + 4 * frame, 150); };
     start(path(0));
