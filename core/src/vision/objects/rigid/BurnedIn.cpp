@@ -21,8 +21,9 @@ constexpr double kSurroundings = 3;
 constexpr double kLeastGroundMotion = 3;
 /// The share of the expected way in the frame below which an object has suddenly stopped there.
 constexpr double kStopped = 0.4;
-/// In pixels: what is to go less far in a frame may really stop.
-constexpr double kLeastWay = 0.7;
+/// In pixels: what is to go less far in a frame may really stop, or seem to, as a find may be half
+/// a pixel off.
+constexpr double kLeastWay = 1;
 /// The least likeness of two pictures that show the same text, perhaps on other ground.
 constexpr double kSame = 0.7;
 

@@ -1267,6 +1267,32 @@ TEST_F(RigidTrackerTest, DoesNotTakeASignInTheVideoForACarThatPassesBelowIt) {
     }
 }
 
+// Where it is now, the frame has shown the next one.
+TEST_F(RigidTrackerTest, DoesNotTakeAParkedCarBelowAPanningCameraForASignInTheVideo) {
+    constexpr double kPitch = 30;
+    const auto pan = [](int frame) { return 0.9 * frame; };
+    const auto drawn = [&](int frame) {
+        // As if that find were half a pixel off.
+        const double error = frame == 35 ? 0.6 : 0;
+        return GreyFrame(Size(300, 100), [&](int x, int y) -> double {
+            const double left = x + 0.5 - pan(frame);
+            const double along = std::remainder(left - 100, kPitch) +
+                                 (std::abs(left - 100) < kPitch / 2 ? error : 0);
+            const double cover = std::clamp(12.5 - std::abs(along), 0.0, 1.0);
+            const double ground = 100 + 12 * std::sin(left * 0.7) * std::cos(y * 0.9);
+            const bool isRow = std::abs(y + 0.5 - 50) < 5 && left > 80 && left < 180;
+            return isRow ? std::lerp(ground, along > 3 && along < 7 ? 60 : 200, cover) : ground;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(Rectangle(88, 45, Size(24, 10)), 1));
+    for (int i = 1; i <= 45; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - Vector(100 + pan(i), 50)).getLength(), 1.5) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, DoubtsATwinThatWasThereBefore) {
     const Vector home(100, 150);
     const Vector twin(160, 150);
