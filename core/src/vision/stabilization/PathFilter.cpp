@@ -3,22 +3,13 @@
 #include <algorithm>
 #include <numbers>
 
+#include "core/src/vision/stabilization/Gains.h"
+
 namespace quarnel::vision::stabilization {
 namespace {
 
-/// The gains below are those of video with so many frames a second, or fewer.
-constexpr double kUsualFrameRate = 30;
-/// High enough to stay near the path, and low enough to take out the shake.
-constexpr double kBriskGain = 0.6;
 constexpr double kOffsetGain = 0.02;
 constexpr double kFreedomGain = 0.2;
-constexpr double kRestGain = 0.1;
-/// Low enough that a sway is not taken for a pan.
-constexpr double kSpeedGain = 0.1;
-constexpr double kPaceGain = 0.1;
-constexpr double kSlowingGain = 0.2;
-/// The view starts to give way so far before the largest correction, as a share of the width.
-constexpr double kBrakingDistance = 0.1;
 constexpr unsigned int kFramesToSettle = 100;
 /// The largest correction, as a share of the width, at which the view may lock.
 constexpr double kSettledCorrection = 0.05;
@@ -27,22 +18,9 @@ double reach(const Motion& motion) {
     return std::max(std::abs(motion.x), std::abs(motion.y));
 }
 
-template <typename Value>
-void approach(Value& value, const Value& target, double gain) {
-    value += gain * (target - value);
-}
-
-/// The gain that lags for as long in frames that follow each other `haste` times as quickly.
-double slowed(double gain, double haste) {
-    return gain / (gain + haste * (1 - gain));
-}
-
-/// By how much `lag` exceeds what it may be. That grows ever more like `lag` itself.
-double excessOf(double lag, double limit, double brakingDistance) {
-    const double free = limit - brakingDistance;
-    const double beyond = std::abs(lag) - free;
-    if (beyond <= 0) return 0;
-    return std::copysign(beyond - brakingDistance * std::tanh(beyond / brakingDistance), lag);
+/// Moves `value` by `step`, but not past `end`.
+void moveUpTo(double end, double& value, double step) {
+    value += std::clamp(end - value, std::min(step, 0.0), std::max(step, 0.0));
 }
 
 }  // namespace
@@ -50,8 +28,8 @@ double excessOf(double lag, double limit, double brakingDistance) {
 void PathFilter::advance(const Motion& step, const Settings& settings) {
     const double haste = std::max(settings.frameRate / kUsualFrameRate, 1.0);
     const double base = slowed(std::max(1 - settings.strength, 0.001), haste);
-    const bool isCalm =
-        _calmFrames > kFramesToSettle && reach(_correction) < kSettledCorrection * settings.width;
+    const double settledReach = kSettledCorrection * settings.width;
+    const bool isCalm = _calmFrames > kFramesToSettle && reach(_correction) < settledReach;
     _settled = settings.lock && (_settled || isCalm);
     double freedom = _settled ? 0 : 1;
     for (double& stage : _freedom) {
@@ -59,76 +37,87 @@ void PathFilter::advance(const Motion& step, const Settings& settings) {
         freedom = stage;
     }
 
-    const double brisk = std::max(base, slowed(kBriskGain, haste));
-    const Motion before = _brisk.back();
-    const Motion nearby = follow(_brisk, {brisk, brisk});
-    approach(_speed, {nearby.x - before.x, nearby.y - before.y}, slowed(kSpeedGain, haste));
-    approach(_lastingSpeed, _speed, slowed(kSpeedGain, haste));
-    for (Motion& stage : _smooth) {
-        stage.x += freedom * _pace.x;
-        stage.y += freedom * _pace.y;
-    }
-    const Homography fromView = undo(follow(_smooth, {freedom * base, base}));
-    const Homography path = motionToMatrix(_path) * motionToMatrix(step);
-    _path = matrixToMotion(path);
-
-    const Motion deviation = matrixToMotion(fromView * path);
-    const double offsetGain = slowed(kOffsetGain, haste);
-    if (settings.recentre) {
-        approach(_offset.x, deviation.x, offsetGain);
-        approach(_offset.y, deviation.y, offsetGain);
-    }
-    approach(_offset.angle, deviation.angle, offsetGain);
-    const Homography toView = undo(_offset) * fromView;
-    _correction = matrixToMotion(toView * path);
+    smooth({freedom * base, base});
+    const Motion pathBefore = _path;
+    _path = matrixToMotion(motionToMatrix(_path) * motionToMatrix(step));
+    recentre(slowed(kOffsetGain, haste), settings.recentre);
+    _correction = seenFromView(_path);
 
     ++_calmFrames;
     if (reach(_correction) >= settings.maximumCorrection * settings.width) {
         _calmFrames = 0;
         _settled = false;
     }
-    const double lagWithoutPace = cv::norm(_pace) * std::size(_smooth) / base;
-    if (lagWithoutPace > kSettledCorrection * settings.width) _calmFrames = 0;
-    const Motion lag = matrixToMotion(toView * motionToMatrix(nearby));
-    keepPace(giveWay(lag, settings, slowed(kRestGain, haste)), haste);
+    const Motion help = this->help(pathBefore, settings, haste);
+    const double lagWithoutHelp = reach(help) * std::size(_stages) / base;
+    if (lagWithoutHelp > settledReach) _calmFrames = 0;
+    carry(help);
+    _correction = seenFromView(_path);
+    _view = view();
 }
 
-auto PathFilter::follow(Stages& stages, const Gains& gains) const -> const Motion& {
+void PathFilter::smooth(const Gains& gains) {
     const Motion* input = &_path;
-    for (Motion& stage : stages) {
+    for (Motion& stage : _stages) {
         approach(stage.x, input->x, gains.translation);
         approach(stage.y, input->y, gains.translation);
         stage.angle +=
             gains.rotation * std::remainder(input->angle - stage.angle, 2 * std::numbers::pi);
         input = &stage;
     }
-    return stages.back();
 }
 
-double PathFilter::giveWay(const Motion& lag, const Settings& settings, double restGain) {
-    const double limit = settings.maximumCorrection * settings.width;
-    const double brakingDistance = std::min(limit / 2, kBrakingDistance * settings.width);
-    const auto reduce = [&](double& correction, double lag, double& rest) {
-        approach(rest, correction - lag, restGain);
-        const double limitOfLag = std::max(limit - std::abs(rest), brakingDistance);
-        const double excess = excessOf(lag, limitOfLag, brakingDistance);
-        correction -= _freedom.back() * excess;
-        return std::min(std::abs(excess) / brakingDistance, 1.0);
+void PathFilter::recentre(double gain, bool position) {
+    const Motion deviation = matrixToMotion(undo(_stages.back()) * motionToMatrix(_path));
+    if (position) {
+        approach(_offset.x, deviation.x, gain);
+        approach(_offset.y, deviation.y, gain);
+    }
+    approach(_offset.angle, deviation.angle, gain);
+}
+
+Motion PathFilter::help(const Motion& pathBefore, const Settings& settings, double haste) {
+    const Motion cameraBefore = seenFromView(pathBefore);
+    const Motion viewBefore = seenFromView(_view);
+    const auto sightOf = [&](double Motion::*part, double scale) -> PanFollower::Sight {
+        const double lag = _correction.*part;
+        return {scale * lag, scale * (lag - cameraBefore.*part), -scale * viewBefore.*part};
     };
-    const double across = reduce(_correction.x, lag.x, _rest.x);
-    const double down = reduce(_correction.y, lag.y, _rest.y);
-    const double radius = settings.width / 2;  // So far does a turn move the picture's sides.
-    double turn = radius * _correction.angle;
-    reduce(turn, radius * lag.angle, _rest.angle);
-    _correction.angle = turn / radius;
-    return std::max(across, down);
+    const double limit = settings.maximumCorrection * settings.width;
+    const double radius = 0.6 * settings.width;  // So far does a turn move the picture's corners.
+    Motion help;
+    help.angle = _turning.follow(sightOf(&Motion::angle, radius), {limit, true, haste}) / radius;
+    if (_settled) {
+        _across.rest();
+        _down.rest();
+    } else {
+        help.x = _across.follow(sightOf(&Motion::x, 1), {limit, settings.recentre, haste});
+        help.y = _down.follow(sightOf(&Motion::y, 1), {limit, settings.recentre, haste});
+    }
+    return help;
 }
 
-void PathFilter::keepPace(double need, double haste) {
-    approach(_pace, _lastingSpeed, slowed(kPaceGain * need, haste));
-    if (_pace == cv::Point2d()) return;
-    const double slowing = std::clamp(1 - _speed.dot(_pace) / _pace.dot(_pace), 0.0, 1.0);
-    _pace *= 1 - slowed(kSlowingGain * slowing * slowing, haste);
+/// A stage that got past the camera's path would go on to draw the view past it.
+void PathFilter::carry(const Motion& help) {
+    const Motion way = matrixToMotion(motionToMatrix({0, 0, view().angle}) *
+                                      translation(help.x, help.y));
+    for (Motion& stage : _stages) {
+        if (&stage == &_stages.back()) break;
+        moveUpTo(_path.x, stage.x, way.x);
+        moveUpTo(_path.y, stage.y, way.y);
+        moveUpTo(_path.angle, stage.angle, help.angle);
+    }
+    _stages.back().x += way.x;
+    _stages.back().y += way.y;
+    _stages.back().angle += help.angle;
+}
+
+Motion PathFilter::view() const {
+    return matrixToMotion(motionToMatrix(_stages.back()) * motionToMatrix(_offset));
+}
+
+Motion PathFilter::seenFromView(const Motion& place) const {
+    return matrixToMotion(undo(view()) * motionToMatrix(place));
 }
 
 }  // namespace quarnel::vision::stabilization

@@ -1,15 +1,14 @@
 #pragma once
 
 #include <array>
-#include <opencv2/core.hpp>
 
 #include "core/src/vision/stabilization/Motion.h"
+#include "core/src/vision/stabilization/PanFollower.h"
 
 namespace quarnel::vision::stabilization {
 
 /// Smooths the camera's path by four first-order low-pass filters in a row. Where these would ask
-/// for too large a correction, the view follows the path more closely, and gathers speed gently.
-/// Once it moves as fast as the camera, it need not follow its shake.
+/// for too large a correction, they are carried after the camera.
 class PathFilter {
 public:
     struct Settings {
@@ -32,24 +31,23 @@ private:
         double translation;
         double rotation;
     };
-    using Stages = std::array<Motion, 4>;
 
-    const Motion& follow(Stages& stages, const Gains& gains) const;
-    /// Tells how near the view is to its limit: 0 to 1.
-    double giveWay(const Motion& lag, const Settings& settings, double restGain);
-    /// The more `need`, the sooner the view takes on the camera's speed. It always slows down with
-    /// it.
-    void keepPace(double need, double haste);
+    void smooth(const Gains& gains);
+    void recentre(double gain, bool position);
+    /// By how much further than the smooth stages alone the view must move.
+    Motion help(const Motion& pathBefore, const Settings& settings, double haste);
+    void carry(const Motion& help);
+    Motion view() const;
+    Motion seenFromView(const Motion& place) const;
 
     Motion _path;
-    Stages _smooth;
-    Stages _brisk;              ///< Smooth enough to show no shake, and never far behind.
-    cv::Point2d _speed;         ///< The camera's, smoothed.
-    cv::Point2d _lastingSpeed;  ///< Smoothed twice.
-    cv::Point2d _pace;          ///< At which the smooth stages are carried along.
-    Motion _offset;  ///< The slow mean of the path's deviation from the last smooth stage.
-    Motion _rest;    ///< The slow mean of how far the path is from the last brisk stage.
+    std::array<Motion, 4> _stages;
+    Motion _offset;  ///< The slow mean of the path's deviation from the last stage.
+    Motion _view;    ///< As of the latest frame.
     Motion _correction;
+    PanFollower _across;
+    PanFollower _down;
+    PanFollower _turning;
     unsigned int _calmFrames = 0;
     bool _settled = false;
     std::array<double, 2> _freedom{1, 1};  ///< Of the view to move. It falls to 0 while settled.
