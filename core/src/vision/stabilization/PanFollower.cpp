@@ -8,13 +8,14 @@
 namespace quarnel::vision::stabilization {
 namespace {
 
-/// High enough to notice a pan at once, and low enough to take out the quickest shake.
-constexpr double kCameraGain = 0.6;
+/// High enough to notice a pan at once, and low enough to take out the jitter between frames.
+constexpr double kCameraGain = 0.8;
 /// Low enough that a sway is not taken for a pan.
 constexpr double kPanGain = 0.05;
 /// The share of its distance from where it should be that the view makes up for in a frame.
 constexpr double kReturnGain = 0.035;
-/// The view may be so far beyond the limit, or ahead of the camera, for a while; as shares of the limit.
+/// The view may be so far beyond the limit, or ahead of the camera, for a while; as shares of the
+/// limit.
 constexpr double kLeeway = 0.5;
 /// Gentle is what takes the view from rest to half the limit in so many frames.
 constexpr double kGentleFrames = 20;
@@ -41,17 +42,23 @@ double brakeFor(double speed, double cameraSpeed, double room,
 }  // namespace
 
 double PanFollower::follow(const Sight& seen, const Settings& settings) {
-    approach(_cameraSpeed, seen.cameraStep, slowed(kCameraGain, settings.haste));
+    _jitter += seen.cameraStep;
+    _cameraSpeed = slowed(kCameraGain, settings.haste) * _jitter;
+    _jitter -= _cameraSpeed;
     approach(_panSpeed, _cameraSpeed, slowed(kPanGain, settings.haste));
 
-    const double distance = std::abs(seen.lag);
-    const bool needsHelp = _help != 0 || distance > settings.limit;
-    _speed = needsHelp ? coast(seen, settings) : seen.viewStep;
+    const double lag = seen.lag - _jitter;
+    const double distance = std::abs(lag);
+    if (_help == 0 && distance <= settings.limit) {
+        _speed = seen.viewStep;
+        return 0;
+    }
 
-    const double toCamera = std::copysign(1, seen.lag);
+    _speed = coast(seen, settings);
+    const double toCamera = std::copysign(1, lag);
     const double leeway = kLeeway * settings.limit;
-    const double hurry = changeFor(toCamera * (_cameraSpeed - _speed),
-                                   settings.limit + leeway - distance, settings);
+    const double hurry =
+        changeFor(toCamera * (_cameraSpeed - _speed), settings.limit + leeway - distance, settings);
     const double brake =
         brakeFor(-toCamera * _speed, -toCamera * _cameraSpeed, leeway - distance, settings);
     _speed += toCamera * std::max(hurry, brake);

@@ -25,7 +25,8 @@ public:
 private:
     double coast(const Sight& seen, const Settings& settings) const;
 
-    double _cameraSpeed = 0;  ///< Free of quick shake.
+    double _jitter = 0;       ///< How far the camera is ahead of its path without jitter.
+    double _cameraSpeed = 0;  ///< Along that path.
     double _panSpeed = 0;     ///< Free of sways, too.
     double _speed = 0;        ///< The view's.
     double _help = 0;         ///< The part of it that is not the view's own.

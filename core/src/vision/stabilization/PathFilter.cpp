@@ -99,8 +99,8 @@ Motion PathFilter::help(const Motion& pathBefore, const Settings& settings, doub
 
 /// A stage that got past the camera's path would go on to draw the view past it.
 void PathFilter::carry(const Motion& help) {
-    const Motion way = matrixToMotion(motionToMatrix({0, 0, view().angle}) *
-                                      translation(help.x, help.y));
+    const Motion way =
+        matrixToMotion(motionToMatrix({0, 0, view().angle}) * translation(help.x, help.y));
     for (Motion& stage : _stages) {
         if (&stage == &_stages.back()) break;
         moveUpTo(_path.x, stage.x, way.x);

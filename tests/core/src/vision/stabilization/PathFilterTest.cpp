@@ -83,6 +83,30 @@ TEST(PathFilter, TheViewFollowsAFastPanWithoutJerks) {
     }
 }
 
+TEST(PathFilter, ALockedViewComesToRestWithTheCamera) {
+    for (const double speed : {2.0, 4.0, 8.0}) {
+        PathFilter filter;
+        after(filter, 150, {}, kLock);
+        after(filter, 90, {speed, 0, 0}, kLock);
+        double furthest = 0;
+        for (int i = 0; i < 150; ++i) {
+            furthest = std::max(furthest, -after(filter, 1, {}, kLock).x);
+        }
+        EXPECT_LT(furthest, 5) << speed;
+    }
+}
+
+TEST(PathFilter, TakesOutStrongShakeWithinTheLimit) {
+    PathFilter filter;
+    double largest = 0;
+    for (int i = 1; i <= 300; ++i) {
+        const auto swayAt = [](int frame) { return 40 * std::sin(0.4 * frame); };
+        const double correction = after(filter, 1, {swayAt(i) - swayAt(i - 1), 0, 0}, kSmooth).x;
+        if (i > 100) largest = std::max(largest, std::abs(swayAt(i) - correction));
+    }
+    EXPECT_LT(largest, 3);
+}
+
 // Though the view has to follow it, which else would lag too far behind.
 TEST(PathFilter, TakesTheShakeOutOfALongPan) {
     for (const auto& settings : {kSmooth, kLock}) {
