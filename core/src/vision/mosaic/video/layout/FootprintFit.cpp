@@ -19,8 +19,8 @@ namespace {
 
 /// Of a corner, in widths of a frame, where the ground is a plane.
 constexpr double kRegistrationError = 0.003;
-/// How far the ground may be from one, as a share of the height above it: plain, hills, mountains.
-constexpr double kReliefs[] = {0, 0.02, 0.2};
+/// How far the ground may be from one, as a share of the height above it: from plain to mountains.
+constexpr double kReliefs[] = {0, 0.02, 0.06, 0.2};
 
 /// What single footprints err by, besides what all share.
 enum ESingleError {
@@ -77,12 +77,16 @@ tnl_vector_2 placeBelow(const Homography& toGround, double focalLength) {
 }
 
 /// What a registration between two frames errs by, as changes of frame `b`. Ground that lies higher
-/// or lower than the plane, or slopes, seems to move along the way of the camera.
+/// or lower than the plane, or slopes, seems to move along the way of the camera. The same hill
+/// stays in view for about a width of that way, over which all registrations err alike. Independent
+/// errors add up to as much, however many there are, where their variances grow with the way rather
+/// than with its square.
 ChangeMap registrationCovariance(const ChangeMap& cornerMoves, const Homography& a,
                                  const Homography& b, double focalLength, double relief) {
     ChangeMap covariance =
         kRegistrationError * kRegistrationError * (cornerMoves.transpose() * cornerMoves).inverse();
     const tnl_vector_2 way = placeBelow(b, focalLength) - placeBelow(a, focalLength);
+    const double share = way.isZero() ? 0 : relief / std::sqrt(way.norm());
     const tnl_vector_3 wayInPicture = b.inverse().leftCols<2>() * way;
     const tnl_vector_2 centre = b.col(2).hnormalized();
     // As high at half a width from the centre as elsewhere throughout.
@@ -90,7 +94,7 @@ ChangeMap registrationCovariance(const ChangeMap& cornerMoves, const Homography&
          {Eigen::RowVector3d(b.row(2)), Eigen::RowVector3d(2 * (b.row(0) - centre.x() * b.row(2))),
           Eigen::RowVector3d(2 * (b.row(1) - centre.y() * b.row(2)))}) {
         const FrameChange change =
-            relief * growthOfChange(Homography::Identity(), wayInPicture * height);
+            share * growthOfChange(Homography::Identity(), wayInPicture * height);
         covariance += change * change.transpose();
     }
     return covariance;
@@ -297,13 +301,17 @@ public:
             cost += (weights * apart).squaredNorm() - 2 * std::log(weights.determinant());
         }
         const auto ratios = _variances.cwiseQuotient(_expected.variances).array();
-        return cost + _expected.trustInMetadata *
-                          (_footprintCost + kOrdinaryCount * (ratios.log() + 1 / ratios).sum());
+        return cost +
+               _expected.trustInMetadata *
+                   (_footprintCost + _freedom + kOrdinaryCount * (ratios.log() + 1 / ratios).sum());
     }
 
-    /// The same wherever the frames may lie. The more they are held, the fewer places explain as
-    /// much.
-    double costOfRelief() const { return cost() + _certainty; }
+    /// The same for the registrations over such ground, wherever the metadata lets the frames lie.
+    /// The more they are held, the fewer places explain as much. How many it leaves them counts in
+    /// full, however little it is trusted: or else hills would seem unlikely in any long flight.
+    double costOfRelief() const {
+        return cost() + (1 - _expected.trustInMetadata) * _freedom + _certainty;
+    }
 
     /// Whether no such errors explain most footprints, as where corners have changed places, or the
     /// ground would be seen from below.
@@ -344,7 +352,7 @@ private:
         constexpr double kWild = 9.0 * int{EChangeCount};
         std::array<std::vector<double>, ESingleErrorCount> singleErrors;
         SingleErrors unknown = SingleErrors::Zero();
-        _footprintCost = 0;
+        _footprintCost = _freedom = 0;
         for (std::size_t k = 0; k < _placed.size(); ++k) {
             const ChangeBySign bySign = changesBySign(
                 _placed[k], _expected.sequence.changePerSecond(_placed, k), _shared.focalLength);
@@ -370,10 +378,11 @@ private:
             const double wildness = _apart[k].dot(weights * _apart[k]) / kWild;
             equations.addFootprint(static_cast<int>(k), byFrame, byShared,
                                    _expected.trustInMetadata / (1 + wildness) * weights, _apart[k]);
-            // The last is for the size of the frame, in which the errors count.
             _wildness[k] = wildness;
-            _footprintCost += kWild * std::log1p(wildness) + std::log(covariance.determinant()) +
-                              2 * std::log(std::abs(_placed[k].determinant()));
+            _footprintCost += kWild * std::log1p(wildness);
+            // The last is for the size of the frame, in which the errors count.
+            _freedom += std::log(covariance.determinant()) +
+                        2 * std::log(std::abs(_placed[k].determinant()));
 
             const auto weighted = (_variances.asDiagonal() * bySingle.transpose() * weights).eval();
             const SingleErrors errors = weighted * _apart[k];
@@ -456,6 +465,7 @@ private:
     std::vector<FrameChange> _apart;
     std::vector<double> _wildness;
     double _footprintCost = 0;
+    double _freedom = 0;  ///< How widely the metadata lets the frames lie, as a logarithm.
     double _certainty = 0;
     double _variance = 0;
 };
@@ -465,6 +475,15 @@ struct Candidate {
     FootprintFit fit;
     double cost;
 };
+
+const Candidate& cheapestOf(const std::vector<Candidate>& candidates) {
+    return *std::ranges::min_element(candidates, {}, &Candidate::cost);
+}
+
+/// Also where nothing could be fitted.
+bool areContradicted(const std::vector<Candidate>& candidates) {
+    return candidates.empty() || cheapestOf(candidates).fit.isContradicted();
+}
 
 double rarityOf(const GrossError& error) {
     constexpr double kSmall = 0.01;
@@ -528,17 +547,14 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& tim
         cost = std::min(cost, tryOut({}, true, relief, tried));
         if (!gross.isNone()) cost = std::min(cost, tryOut(gross, true, relief, tried));
         if (cost == kInfiniteCost) continue;
-        if (cost > least) break;
+        // What contradicts the metadata over flatter ground may be hills.
+        if (cost > least && !areContradicted(candidates)) break;
         least = cost;
         candidates = std::move(tried);
     }
-    const auto cheapest = std::ranges::min_element(candidates, {}, &Candidate::cost);
-    if (cheapest == candidates.end() || cheapest->fit.isContradicted()) {
-        FitKeyFrameHomographies(frameToGround, pairs, activeArea, fittingCoefficient);
-        return false;
-    }
+    if (areContradicted(candidates)) return false;
 
-    const Candidate& best = *cheapest;
+    const Candidate& best = cheapestOf(candidates);
     for (std::size_t k = 0; k < frameToGround.size(); ++k) {
         frameToGround[k] = normalised(G * best.fit.placed()[k] * U.inverse());
     }

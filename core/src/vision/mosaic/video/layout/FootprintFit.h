@@ -20,10 +20,11 @@ struct FootprintErrors {
     double doubt = 0;
 };
 
-/// Does as `FitKeyFrameHomographies`, and then lets the metadata only say where all frames lie
-/// together, in metres. What all its footprints err by is taken out as far as the way of the frames
-/// tells, and single wild ones count for little. A coefficient of 0 keeps the metadata. False, with
-/// the frames left at that compromise, where the metadata and the pictures contradict each other.
+/// Moves frame-to-ground homographies, which come from the metadata, to where the registrations
+/// between the frames join them. The metadata only says where all frames lie together, in metres.
+/// What all its footprints err by is taken out as far as the way of the frames tells, and single
+/// wild ones count for little. A coefficient of 0 keeps the metadata. False, with the frames left
+/// there, where the metadata and the pictures contradict each other.
 /// Without the times of the frames, in seconds, the metadata is taken to be on time.
 bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& times,
                      const std::vector<MeasuredPair>& pairs, const FrameRect& activeArea,

@@ -454,14 +454,43 @@ TEST(GeoregisteredFit, RegistrationsThatHillsBendDoNotOutweighTheMetadata) {
     EXPECT_LT(flight.errorOf(set), 0.1 * kRect.width() * MeanScale(kRect, flight.truth));
 }
 
+// They all see the same hill, and err alike.
+TEST(GeoregisteredFit, NorDoManyRegistrationsOverLongHills) {
+    constexpr double kStep = 0.05, kMetres = 100;
+    const Homography inWidths = scaleAndShift(kRect.width(), kRect.x1 / 2.0, kRect.y1 / 2.0);
+    const auto distance = [](double frame) {
+        return 1 - 0.1 * std::sin(2 * std::numbers::pi * kStep * frame / 6);
+    };
+    Homographies truth;
+    std::vector<MeasuredPair> pairs;
+    for (int k = 0; k < 160; ++k) {
+        truth.push_back(scaleAndShift(kMetres * distance(k), kMetres * kStep * k, 0) *
+                        inWidths.inverse());
+        if (k == 0) continue;
+        pairs.push_back(
+            {k - 1, k, inWidths * translation(-kStep / distance(k - 0.5), 0) * inWidths.inverse()});
+    }
+    Homographies set = truth;
+    FootprintErrors errors;
+    ASSERT_TRUE(FitToFootprints(set, {}, pairs, kRect, 0.99, errors));
+    const tnl_vector_2 centre = mapPoint(inWidths, {0, 0});
+    double sum = 0;
+    for (std::size_t k = 0; k < set.size(); ++k) {
+        sum += (mapPoint(set[k], centre) - mapPoint(truth[k], centre)).squaredNorm();
+    }
+    EXPECT_LT(std::sqrt(sum / set.size()), 0.02 * kMetres);  // 0.056 where each counts by itself
+}
+
 TEST(GeoregisteredFit, RefusesFootprintsWhoseCornersRunTheOtherWay) {
     const Flight flight(false);
     Homographies set;
     for (const Homography& H : flight.truth) {
         set.push_back(H * Homography{{-1, 0, kRect.x1 * 1.0}, {0, 1, 0}, {0, 0, 1}});
     }
+    const Homographies metadata = set;
     FootprintErrors errors;
     EXPECT_FALSE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
+    EXPECT_EQ(set, metadata);
 }
 
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
