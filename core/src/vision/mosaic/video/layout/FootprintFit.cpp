@@ -476,15 +476,6 @@ struct Candidate {
     double cost;
 };
 
-const Candidate& cheapestOf(const std::vector<Candidate>& candidates) {
-    return *std::ranges::min_element(candidates, {}, &Candidate::cost);
-}
-
-/// Also where nothing could be fitted.
-bool areContradicted(const std::vector<Candidate>& candidates) {
-    return candidates.empty() || cheapestOf(candidates).fit.isContradicted();
-}
-
 double rarityOf(const GrossError& error) {
     constexpr double kSmall = 0.01;
     const double turn = error.turn / kSmall, scale = std::log(error.scale) / kSmall;
@@ -547,14 +538,14 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& tim
         cost = std::min(cost, tryOut({}, true, relief, tried));
         if (!gross.isNone()) cost = std::min(cost, tryOut(gross, true, relief, tried));
         if (cost == kInfiniteCost) continue;
-        // What contradicts the metadata over flatter ground may be hills.
-        if (cost > least && !areContradicted(candidates)) break;
+        if (cost > least) break;
         least = cost;
         candidates = std::move(tried);
     }
-    if (areContradicted(candidates)) return false;
+    const auto cheapest = std::ranges::min_element(candidates, {}, &Candidate::cost);
+    if (cheapest == candidates.end() || cheapest->fit.isContradicted()) return false;
 
-    const Candidate& best = cheapestOf(candidates);
+    const Candidate& best = *cheapest;
     for (std::size_t k = 0; k < frameToGround.size(); ++k) {
         frameToGround[k] = normalised(G * best.fit.placed()[k] * U.inverse());
     }
