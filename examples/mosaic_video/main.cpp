@@ -34,7 +34,10 @@ public:
         if (text.starts_with("Phase")) _stage = text;
         if (text.find("ERROR") != text.npos) _lastError = text;
         const auto has = [&](const char* words) { return text.find(words) != text.npos; };
-        if (has("Left out") || has("Uncertain") || text.ends_with("seek failed")) warn(text);
+        if (has("Left out") || has("Uncertain") || has("WARNING") ||
+            text.ends_with("seek failed")) {
+            warn(text);
+        }
     }
     void progress(double fraction) override {
         _status.show(_stage + ", " + std::to_string(static_cast<int>(100 * fraction)) + '%');
