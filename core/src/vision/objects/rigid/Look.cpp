@@ -551,7 +551,7 @@ bool Look::isGround(const Pose& found) const {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (pixel.weight < kLeastWeight || !shown.contains(x, y)) continue;
-        const float light = _isAtEdge ? lightOn(pixel.x, pixel.y) : static_cast<float>(pose.light);
+        const float light = lightOn(pixel.x, pixel.y);
         own.add(pixel.colour * light, pixel.weight);
         here.add(shown(x, y), pixel.weight);
     }

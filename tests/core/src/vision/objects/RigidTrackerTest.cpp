@@ -814,26 +814,29 @@ TEST_F(RigidTrackerTest, HoldsATrainWhileTheEdgeOfAShadePassesAlongIt) {
     std::uniform_real_distribution<double> brightness(90, 150);
     std::vector<double> ground(3000);
     for (double& patch : ground) patch = brightness(random);
-    const auto centre = [](int frame) { return Vector(80 + 2 * frame, 60); };
-    for (const double train : {60, 200}) {
-        for (const bool isLeaving : {false, true}) {
-            const auto drawn = [&](int frame) {
-                return GreyFrame(Size(400, 120), [&](int x, int y) -> double {
-                    const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
-                    const bool isTrain =
-                        std::abs(offset.getX()) < 38 && std::abs(offset.getY()) < 6;
-                    const double colour = isTrain ? train : ground[y / 4 * 100 + x / 4];
-                    return (x + y / 2 > 170) != isLeaving ? 0.55 * colour : colour;
-                });
-            };
-            ASSERT_TRUE(tracker.initialize(drawn(0)));
-            ASSERT_TRUE(object.initialize(Rectangle(42, 54, Size(76, 12)), 1));
-            for (int i = 1; i <= 90; ++i) {
-                ASSERT_TRUE(tracker.track(object, drawn(i), 1));
-                ASSERT_LT((object.getPosition() - centre(i)).getLength(), 3)
-                    << train << " in " << i;
-                ASSERT_EQ(object.getSearchingCount(), 0U) << train << " in " << i;
-            }
+    struct Case {
+        double speed, train;
+        bool isLeaving;
+    };
+    for (const auto& [speed, train, isLeaving] :
+         {Case{2, 60, false}, Case{2, 60, true}, Case{2, 200, false}, Case{2, 200, true},
+          Case{0.7, 200, false}, Case{0.7, 200, true}}) {
+        const auto centre = [&](int frame) { return Vector(80 + speed * frame, 60); };
+        const auto drawn = [&](int frame) {
+            return GreyFrame(Size(400, 120), [&](int x, int y) -> double {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - centre(frame);
+                const bool isTrain = std::abs(offset.getX()) < 38 && std::abs(offset.getY()) < 6;
+                const double colour = isTrain ? train : ground[y / 4 * 100 + x / 4];
+                return (x + y / 2 > 170) != isLeaving ? 0.55 * colour : colour;
+            });
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(0)));
+        ASSERT_TRUE(object.initialize(Rectangle(42, 54, Size(76, 12)), 1));
+        for (int i = 1; i <= 180 / speed; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            ASSERT_LT((object.getPosition() - centre(i)).getLength(), 3)
+                << train << " by " << speed << " in " << i;
+            ASSERT_EQ(object.getSearchingCount(), 0U) << train << " by " << speed << " in " << i;
         }
     }
 }
