@@ -90,9 +90,9 @@ public:
     /// The share of each side that `CROP` zooms out of view: 0 to 0.25, at first 0.
     bool setCropMargin(double margin);
     double getCropMargin() const { return _cropMargin; }
-    /// The share of the width beyond which smoothing gives way: 0.05 to 1, at first 0.2. Only a pan
-    /// by more than 2% of the width a frame exceeds it, one by 5% by half. A turn counts by how far
-    /// it moves the picture's sides.
+    /// The share of the width beyond which smoothing gives way: 0.05 to 1, at first 0.2. Shake may
+    /// exceed it up to twice, and a pan by more than 2% of the width a frame does, one by 5% by
+    /// half. A turn counts by how far it moves the picture's sides.
     bool setMaximumCorrection(double share);
     double getMaximumCorrection() const { return _maximumCorrection; }
     /// 0 to 1, at first 0.9.

@@ -17,6 +17,12 @@ constexpr double kReturnGain = 0.035;
 /// The view may be so far beyond the limit, or ahead of the camera, for a while; as shares of the
 /// limit.
 constexpr double kLeeway = 0.5;
+/// The view keeps still for sways that turn back within so many limits from it.
+constexpr double kSwayReach = 2.5;
+/// Where sways turned is known for so many frames, and up to twice as many.
+constexpr double kSwayFrames = 30;
+/// A sway may turn so much later than the last ones, as a share of their width.
+constexpr double kSwaySlack = 0.05;
 /// Gentle is what takes the view from rest to half the limit in so many frames.
 constexpr double kGentleFrames = 20;
 /// The view takes on another speed in no fewer frames.
@@ -41,29 +47,44 @@ double brakeFor(double speed, double cameraSpeed, double room,
 
 }  // namespace
 
-double PanFollower::follow(const Sight& seen, const Settings& settings) {
-    _jitter += seen.cameraStep;
-    _cameraSpeed = slowed(kCameraGain, settings.haste) * _jitter;
-    _jitter -= _cameraSpeed;
-    approach(_panSpeed, _cameraSpeed, slowed(kPanGain, settings.haste));
-
-    const double lag = seen.lag - _jitter;
-    const double distance = std::abs(lag);
-    if (_help == 0 && distance <= settings.limit) {
+double PanFollower::follow(Sight seen, const Settings& settings) {
+    watch(seen.cameraStep, settings.haste);
+    seen.lag -= _jitter;
+    const double distance = std::abs(seen.lag);
+    if (settings.hold || (_help == 0 && distance <= settings.limit)) {
         _speed = seen.viewStep;
+        _help = 0;
         return 0;
     }
 
     _speed = coast(seen, settings);
-    const double toCamera = std::copysign(1, lag);
+    const double toCamera = std::copysign(1, seen.lag);
     const double leeway = kLeeway * settings.limit;
-    const double hurry =
-        changeFor(toCamera * (_cameraSpeed - _speed), settings.limit + leeway - distance, settings);
+    const double hurry = changeFor(toCamera * (_cameraSpeed - _speed),
+                                   settings.limit + leeway - distance, settings) -
+                         slowingAhead(toCamera, seen, settings);
     const double brake =
         brakeFor(-toCamera * _speed, -toCamera * _cameraSpeed, leeway - distance, settings);
     _speed += toCamera * std::max(hurry, brake);
     _help = _speed - seen.viewStep;
     return _help;
+}
+
+void PanFollower::watch(double cameraStep, double haste) {
+    _jitter += cameraStep;
+    _cameraSpeed = slowed(kCameraGain, haste) * _jitter;
+    _jitter -= _cameraSpeed;
+    approach(_panSpeed, _cameraSpeed, slowed(kPanGain, haste));
+
+    _sway += _cameraSpeed - _panSpeed;
+    if (++_recentFrames > kSwayFrames * haste) {
+        _recentFrames = 0;
+        const double slack = kSwaySlack * (_recentSways.high - _recentSways.low);
+        _earlierSways = {_recentSways.low - slack, _recentSways.high + slack};
+        _recentSways = {_sway, _sway};
+    }
+    _recentSways.low = std::min(_recentSways.low, _sway);
+    _recentSways.high = std::max(_recentSways.high, _sway);
 }
 
 /// The speed of a view that needs help. It takes on that of the pan, not of each sway, and stops
@@ -80,9 +101,15 @@ double PanFollower::coast(const Sight& seen, const Settings& settings) const {
     return way * std::max(speed, way * seen.viewStep);
 }
 
-void PanFollower::rest() {
-    _speed = 0;
-    _help = 0;
+/// By how much in this frame the camera will slow down by itself on its way. A pan leads to new
+/// places, but a sway turns where the last ones did.
+double PanFollower::slowingAhead(double way, const Sight& seen, const Settings& settings) const {
+    const double end = way > 0 ? std::max(_recentSways.high, _earlierSways.high)
+                               : -std::min(_recentSways.low, _earlierSways.low);
+    const double left = end - way * _sway;
+    const double speed = way * (_cameraSpeed - _panSpeed);
+    const bool isFarOut = way * seen.lag + left > kSwayReach * settings.limit;
+    return speed <= 0 || left <= 0 || isFarOut ? 0 : speed * speed / (2 * left);
 }
 
 }  // namespace quarnel::vision::stabilization

@@ -10,6 +10,7 @@ public:
         double limit;   ///< The largest distance from the camera that may last.
         bool recentre;  ///< Whether the view may come closer than that, and pass the camera.
         double haste;   ///< How many times as quickly as usual the frames follow each other.
+        bool hold;      ///< Whether the view stays where it is, wherever the camera goes.
     };
     /// The latest frame, as seen from the view.
     struct Sight {
@@ -19,17 +20,27 @@ public:
     };
 
     /// Tells by how much further the view must move.
-    double follow(const Sight& seen, const Settings& settings);
-    void rest();
+    double follow(Sight seen, const Settings& settings);
 
 private:
+    struct Range {
+        double low = 0;
+        double high = 0;
+    };
+
+    void watch(double cameraStep, double haste);
     double coast(const Sight& seen, const Settings& settings) const;
+    double slowingAhead(double way, const Sight& seen, const Settings& settings) const;
 
     double _jitter = 0;       ///< How far the camera is ahead of its path without jitter.
     double _cameraSpeed = 0;  ///< Along that path.
     double _panSpeed = 0;     ///< Free of sways, too.
-    double _speed = 0;        ///< The view's.
-    double _help = 0;         ///< The part of it that is not the view's own.
+    double _sway = 0;         ///< How far the camera has moved beside its pan.
+    Range _recentSways;
+    Range _earlierSways;
+    unsigned int _recentFrames = 0;
+    double _speed = 0;  ///< The view's.
+    double _help = 0;   ///< The part of it that is not the view's own.
 };
 
 }  // namespace quarnel::vision::stabilization

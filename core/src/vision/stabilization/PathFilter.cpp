@@ -85,16 +85,11 @@ Motion PathFilter::help(const Motion& pathBefore, const Settings& settings, doub
     };
     const double limit = settings.maximumCorrection * settings.width;
     const double radius = 0.6 * settings.width;  // So far does a turn move the picture's corners.
-    Motion help;
-    help.angle = _turning.follow(sightOf(&Motion::angle, radius), {limit, true, haste}) / radius;
-    if (_settled) {
-        _across.rest();
-        _down.rest();
-    } else {
-        help.x = _across.follow(sightOf(&Motion::x, 1), {limit, settings.recentre, haste});
-        help.y = _down.follow(sightOf(&Motion::y, 1), {limit, settings.recentre, haste});
-    }
-    return help;
+    const PanFollower::Settings turning{limit, true, haste, false};
+    const PanFollower::Settings shifting{limit, settings.recentre, haste, _settled};
+    return {_across.follow(sightOf(&Motion::x, 1), shifting),
+            _down.follow(sightOf(&Motion::y, 1), shifting),
+            _turning.follow(sightOf(&Motion::angle, radius), turning) / radius};
 }
 
 /// A stage that got past the camera's path would go on to draw the view past it.

@@ -96,15 +96,25 @@ TEST(PathFilter, ALockedViewComesToRestWithTheCamera) {
     }
 }
 
-TEST(PathFilter, TakesOutStrongShakeWithinTheLimit) {
-    PathFilter filter;
-    double largest = 0;
-    for (int i = 1; i <= 300; ++i) {
-        const auto swayAt = [](int frame) { return 40 * std::sin(0.4 * frame); };
-        const double correction = after(filter, 1, {swayAt(i) - swayAt(i - 1), 0, 0}, kSmooth).x;
-        if (i > 100) largest = std::max(largest, std::abs(swayAt(i) - correction));
+// Also where it is wider than the limit: it turns back by itself, which a pan doesn't.
+TEST(PathFilter, TakesOutStrongShake) {
+    for (const auto& settings : {kSmooth, kLock}) {
+        for (const double width : {40, 64}) {
+            PathFilter filter;
+            double travel = 0;
+            double travelLeft = 0;
+            double correction = 0;
+            for (int i = 1; i <= 300; ++i) {
+                const double step = width * (std::sin(0.4 * i) - std::sin(0.4 * (i - 1)));
+                const double before = correction;
+                correction = after(filter, 1, {step, 0, 0}, settings).x;
+                if (i <= 100) continue;
+                travel += std::abs(step);
+                travelLeft += std::abs(step - correction + before);
+            }
+            EXPECT_LT(travelLeft, 0.1 * travel) << width;
+        }
     }
-    EXPECT_LT(largest, 3);
 }
 
 // Though the view has to follow it, which else would lag too far behind.
