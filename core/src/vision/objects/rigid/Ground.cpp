@@ -228,8 +228,10 @@ std::optional<Similarity> stepOf(const std::vector<Sample>& samples, const View&
 
 }  // namespace
 
-Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrinkage, bool isWhole)
+Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrinkage, float gain,
+               bool isWhole)
     : _shrinkage(shrinkage),
+      _gain(gain),
       _isWhole(isWhole),
       _object(object.grown(kMargin)),
       _change(kLeastChange),
@@ -251,7 +253,7 @@ Similarity Ground::follow(const Image& frame, const Similarity& camera) {
         area = area.union_(moved(_picture.area(), motion.after(before)));
     }
     area.grow(kReach);
-    const View shown = View::of(frame, area, _shrinkage);
+    const View shown = View::of(frame, area, _shrinkage, _gain);
     _light = lightOf(samples, shown, _motion.after(before));
     for (Sample& sample : samples) {
         sample.colour *= _light;
@@ -311,7 +313,7 @@ View Ground::pictureOf(const Rectangle& area) const {
     const Rectangle& known = _picture.area();
     const bool isWhole = area.intersection(known) == area;
     const View frame =
-        isWhole ? View() : View::of(*_frame, moved(area, _framePlacement), _shrinkage);
+        isWhole ? View() : View::of(*_frame, moved(area, _framePlacement), _shrinkage, _gain);
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {
             Colour& pixel = picture.pixel(x, y);
@@ -330,7 +332,7 @@ View Ground::pictureOf(const Rectangle& area) const {
 }
 
 View Ground::compare(const Image& frame, const Rectangle& area) const {
-    View shown = View::of(frame, area, _shrinkage);
+    View shown = View::of(frame, area, _shrinkage, _gain);
     const Rectangle& visible = shown.area();
     const View ground = pictureOf(moved(visible, _origin));
     const auto light = static_cast<float>(_light);
@@ -361,7 +363,7 @@ const Colour* Ground::newcomerAt(double x, double y) const {
 
 void Ground::uncover(const Image& frame) {
     const Rectangle place = _object.bounds().intersection(_picture.area());
-    const View shown = View::of(frame, moved(place, _placement), _shrinkage);
+    const View shown = View::of(frame, moved(place, _placement), _shrinkage, _gain);
     for (int y = place.getY(); y < place.getTop(); ++y) {
         for (int x = place.getX(); x < place.getRight(); ++x) {
             const double u = _placement.x(x + 0.5, y + 0.5);
@@ -415,7 +417,7 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Box& object) {
     const Rectangle area = surroundingsOf(_object);
     View picture = pictureOf(area);
     View newcomers(area);
-    const View shown = View::of(*frame, moved(area, _placement), _shrinkage);
+    const View shown = View::of(*frame, moved(area, _placement), _shrinkage, _gain);
     double known = 0, below = 0;
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {

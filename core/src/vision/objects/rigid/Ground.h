@@ -12,13 +12,14 @@ namespace quarnel::vision {
 
 /// The ground around a moving object as it looks without the object, which is what tells the two
 /// apart: where the object is, the ground has changed. Frames are `RGB24` or YUV, and all
-/// coordinates those of frames that are `shrinkage` times smaller.
+/// coordinates those of frames that are `shrinkage` times smaller. All colours are multiplied by
+/// `gain`.
 class Ground {
 public:
     /// Unless `object` holds it all, limbs that stick out must not pass for ground that moves or
     /// for what is seen there now and then.
     Ground(std::shared_ptr<const Image> frame, const objects::Box& object, int shrinkage,
-           bool isWhole = true);
+           float gain = 1, bool isWhole = true);
 
     /// Finds the ground in the next frame, and returns its motion since the last one. That is the
     /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise.
@@ -54,6 +55,7 @@ private:
     void redraw();
 
     int _shrinkage;
+    float _gain;
     bool _isWhole;
     // The picture stays as it began until the ground has grown much, for moving it in each frame
     // would blur it. Its fourth value is 1 where the ground has been seen without the object.

@@ -136,15 +136,16 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
            Fit fit)
     : _fit(fit),
       _shrinkage(shrinkageFor(region.getSize())),
+      _gain(fit == Fit::Tight ? gainFor(*frame, region, _shrinkage) : 1),
       _frame(std::move(frame)),
       _size(shrunk(region.getSize(), _shrinkage)),
-      _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage,
+      _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage, _gain,
               fit == Fit::Tight),
       _usualEvidence(kInitialEvidence) {
     _start.centre = _pose.centre = centre * (1.0 / _shrinkage);
     Rectangle area = boxOf(_pose).bounds();
     area.grow(kSurroundings);
-    View shown = View::of(*_frame, area, _shrinkage);
+    View shown = View::of(*_frame, area, _shrinkage, _gain);
     const double width = region.getWidth() / static_cast<double>(_shrinkage);
     const double height = region.getHeight() / static_cast<double>(_shrinkage);
     const Box box(placementOf(_pose), width / 2, height / 2);
@@ -235,12 +236,14 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     /// An object as it should look at a pose.
     class Sight {
     public:
-        Sight(const Look& look, const Pose& pose, Memory memory)
+        Sight(const Look& look, const Pose& pose, Memory memory, float gain)
             : _look(look),
+              _gain(look._gain / gain),
               _light(look, pose),
               _toLook(placementOf(pose).inverse()),
               _memory(memory) {}
-        /// From 0 to 1: how far `now` differs from what is there; nothing beside the object.
+        /// From 0 to 1: how far `now`, which has that `gain`, differs from what is there; nothing
+        /// beside the object.
         std::optional<float> operator()(double x, double y, const Colour& now) const {
             const double u = _toLook.x(x, y);
             const double v = _toLook.y(x, y);
@@ -248,11 +251,12 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
             if (!pixel) return std::nullopt;
             const float usual = std::max(kNoise, kNoisePerChange * _look._usualChange) +
                                 squared(pixel->slopeX) + squared(pixel->slopeY);
-            return difference(*pixel, now, _light(u, v), usual, _memory);
+            return difference(*pixel, now * _gain, _light(u, v), usual, _memory);
         }
 
     private:
         const Look& _look;
+        float _gain;
         Light _light;
         Similarity _toLook;
         Memory _memory;
@@ -269,8 +273,8 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     const Box box(Similarity(pose.centre * (1 / zoom), pose.angle, pose.scale / zoom),
                   other.look->_size.getWidth() / 2.0, other.look->_size.getHeight() / 2.0);
     const Rectangle area = box.bounds().intersection(shown.area());
-    const Sight own(*this, expected, Memory::First);
-    const Sight others(*other.look, pose, Memory::All);
+    const Sight own(*this, expected, Memory::First, _gain);
+    const Sight others(*other.look, pose, Memory::All, _gain);
     // What both have had since the start, such as the gap between neighbours in a row, goes along
     // with both.
     const Similarity toStart = placementOf(_start).after(placementOf(expected).inverse());
@@ -301,7 +305,8 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
 
 void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
     const bool isNeeded = _ground.known() < 1;
-    const View shown = isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage) : View();
+    const View shown =
+        isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage, _gain) : View();
     const Similarity place = placementOf(_start);
     _isExpected = !expected.empty();
     std::vector<Vector> errors{Vector()};
@@ -409,7 +414,7 @@ void Look::leaveGroundBehind(const Pose& found) {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
     if (_ground.known() == 1 || (pose.centre - _start.centre).getLength() < kLeastMotion) return;
-    const View shown = View::of(*_frame, boxOf(pose).bounds(), _shrinkage);
+    const View shown = View::of(*_frame, boxOf(pose).bounds(), _shrinkage, _gain);
     const Similarity place = placementOf(pose);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
@@ -543,7 +548,7 @@ bool Look::isGround(const Pose& found) const {
     if ((pose.centre - _pose.centre).getLength() >= kStanding) return false;
     Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));
-    const View shown = View::of(*_frame, area, _shrinkage);
+    const View shown = View::of(*_frame, area, _shrinkage, _gain);
     const Similarity place = placementOf(pose);
     const Light lightOn(*this, pose);
     Palette own, here, rim;
@@ -576,7 +581,7 @@ bool Look::isLeftBehind(const Pose& pose) const {
     const auto light = static_cast<float>(_start.light * _ground.light());
     Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));
-    const View shown = View::of(*_frame, area, _shrinkage);
+    const View shown = View::of(*_frame, area, _shrinkage, _gain);
     const float changed = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
         // Its details may be a pixel off.
         const float usual = kNoise + squared(pixel.slopeX) + squared(pixel.slopeY);

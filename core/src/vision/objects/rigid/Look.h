@@ -222,6 +222,7 @@ private:
 
     Fit _fit;
     int _shrinkage;
+    float _gain;  ///< Of all colours, so that grey levels count alike in any weather.
     std::shared_ptr<const Image> _frame;
     std::vector<Pixel> _pixels;
     std::vector<Point<double>> _outside;              ///< What is around its box, from the centre.

@@ -1,11 +1,20 @@
 #include "core/src/vision/objects/rigid/View.h"
 
+#include <algorithm>
 #include <opencv2/imgproc.hpp>
 
 #include "core/src/image/PlaneViews.h"
+#include "core/src/vision/objects/Plane.h"
 
 namespace quarnel::vision::objects {
 namespace {
+
+/// In grey levels: how far apart the darkest and the brightest places are in a clear picture, at
+/// the least, but for a few.
+constexpr float kClear = 100;
+constexpr double kFew = 0.02;
+/// More would rather show the noise.
+constexpr float kMostGain = 4;
 
 /// Holds the area and a pixel to each side, and begins and ends at even coordinates.
 Rectangle withWholeChroma(const Rectangle& area) {
@@ -31,7 +40,25 @@ bool shrink(Image& destination, const Image& frame, const Rectangle& area, int s
 
 }  // namespace
 
-View View::of(const Image& frame, const Rectangle& area, int shrinkage) {
+float gainFor(const Image& frame, const Rectangle& object, int shrinkage) {
+    Rectangle area(object.getX() / shrinkage, object.getY() / shrinkage,
+                   Size(object.getWidth() / shrinkage, object.getHeight() / shrinkage));
+    area.grow(truncateTo<int>(std::max(area.getWidth(), area.getHeight())));
+    const View shown = View::of(frame, area, shrinkage);
+    std::vector<float> brightness;
+    for (int y = shown.area().getY(); y < shown.area().getTop(); ++y) {
+        for (int x = shown.area().getX(); x < shown.area().getRight(); ++x) {
+            brightness.push_back(shown.pixel(x, y).head<3>().mean());
+        }
+    }
+    if (brightness.empty()) return 1;
+    std::ranges::sort(brightness);
+    const auto few = static_cast<std::size_t>(kFew * brightness.size());
+    const float range = brightness[brightness.size() - 1 - few] - brightness[few];
+    return std::clamp(kClear / std::max(1.0F, range), 1.0F, kMostGain);
+}
+
+View View::of(const Image& frame, const Rectangle& area, int shrinkage, float gain) {
     const Rectangle whole(0, 0, Size(frame.getWidth() / shrinkage, frame.getHeight() / shrinkage));
     View view(area.intersection(whole));
     if (planes::isEmpty(view._area.getSize())) return {};
@@ -46,7 +73,7 @@ View View::of(const Image& frame, const Rectangle& area, int shrinkage) {
         const unsigned char* from =
             small.ptr(y - source.getY()) + 3 * (view._area.getX() - source.getX());
         for (unsigned int x = 0; x < view._area.getWidth(); ++x, from += 3) {
-            *pixel++ = Colour(from[0], from[1], from[2], 0);
+            *pixel++ = gain * Colour(from[0], from[1], from[2], 0);
         }
     }
     return view;

@@ -17,6 +17,10 @@ inline float squared(const Colour& difference) {
     return difference.head<3>().square().sum() / 3;
 }
 
+/// What the colours around an object must be multiplied by to differ as much as in a clear picture.
+/// In haze or at dusk, that is more than 1.
+float gainFor(const Image& frame, const Rectangle& object, int shrinkage);
+
 /// A part of a picture, to be read between its pixels. Whole coordinates are the corners of pixels.
 class View {
 public:
@@ -26,8 +30,8 @@ public:
           _pixels(static_cast<std::size_t>(area.getWidth()) * area.getHeight(), Colour::Zero()) {}
 
     /// Of an `RGB24` or YUV frame that is `shrinkage` times as large; clipped to it. The fourth
-    /// value is 0.
-    static View of(const Image& frame, const Rectangle& area, int shrinkage);
+    /// value is 0. The colours are multiplied by `gain`.
+    static View of(const Image& frame, const Rectangle& area, int shrinkage, float gain = 1);
 
     const Rectangle& area() const { return _area; }
     Colour& pixel(int x, int y) { return _pixels[indexOf(x, y)]; }

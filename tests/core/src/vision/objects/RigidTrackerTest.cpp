@@ -119,6 +119,35 @@ TEST_F(RigidTrackerTest, HoldsLongVehiclesAtEveryHeading) {
     }
 }
 
+TEST_F(RigidTrackerTest, HoldsVehiclesInHazeAndAtDusk) {
+    const Size size(40, 18);
+    for (const auto& [contrast, haze] : {std::pair(0.15, 150), std::pair(0.15, 0)}) {
+        std::mt19937 random;
+        std::normal_distribution<double> noise(0, 1);
+        Image dull;
+        const auto drawn = [&](int frame) -> const Image& {
+            scene.ground();
+            scene.draw(SpriteScene::path(frame), 30, size).copy(dull);
+            for (unsigned int y = 0; y < dull.getHeight(); ++y) {
+                for (unsigned int x = 0; x < dull.getWidth(); ++x) {
+                    unsigned char& pixel = *planes::at(dull, x, y);
+                    pixel = std::lround(std::max(0.0, haze + contrast * pixel + noise(random)));
+                }
+            }
+            return dull;
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(0)));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(SpriteScene::path(0), 30, size), 1));
+        int held = 0;
+        for (int i = 1; i <= 60; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            const double error = (object.getPosition() - SpriteScene::path(i)).getLength();
+            held += object.getSearchingCount() == 0 && error < 3;
+        }
+        EXPECT_GE(held, 57) << "haze of " << haze;
+    }
+}
+
 TEST_F(RigidTrackerTest, HoldsATurningCarByItsWindowsWhereTheRoofIsPlain) {
     const auto heading = [](int frame) { return 0.6 + 0.1 * frame; };
     const auto centre = [&](int frame) {
