@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/rigid/Outline.h"
 #include "core/src/vision/objects/rigid/Palette.h"
@@ -236,14 +237,12 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     /// An object as it should look at a pose.
     class Sight {
     public:
-        Sight(const Look& look, const Pose& pose, Memory memory, float gain)
+        Sight(const Look& look, const Pose& pose, Memory memory)
             : _look(look),
-              _gain(look._gain / gain),
               _light(look, pose),
               _toLook(placementOf(pose).inverse()),
               _memory(memory) {}
-        /// From 0 to 1: how far `now`, which has that `gain`, differs from what is there; nothing
-        /// beside the object.
+        /// From 0 to 1: how far `now` differs from what is there; nothing beside the object.
         std::optional<float> operator()(double x, double y, const Colour& now) const {
             const double u = _toLook.x(x, y);
             const double v = _toLook.y(x, y);
@@ -251,12 +250,11 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
             if (!pixel) return std::nullopt;
             const float usual = std::max(kNoise, kNoisePerChange * _look._usualChange) +
                                 squared(pixel->slopeX) + squared(pixel->slopeY);
-            return difference(*pixel, now * _gain, _light(u, v), usual, _memory);
+            return difference(*pixel, now, _light(u, v), usual, _memory);
         }
 
     private:
         const Look& _look;
-        float _gain;
         Light _light;
         Similarity _toLook;
         Memory _memory;
@@ -273,8 +271,14 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     const Box box(Similarity(pose.centre * (1 / zoom), pose.angle, pose.scale / zoom),
                   other.look->_size.getWidth() / 2.0, other.look->_size.getHeight() / 2.0);
     const Rectangle area = box.bounds().intersection(shown.area());
-    const Sight own(*this, expected, Memory::First, _gain);
-    const Sight others(*other.look, pose, Memory::All, _gain);
+    if (planes::isEmpty(area.getSize())) return;
+    // Its details look otherwise in pictures of another size.
+    Rectangle othersArea = other.look->boxOf(pose).bounds();
+    othersArea.grow(1);
+    const View shownToOther =
+        View::of(*_frame, othersArea, other.look->_shrinkage, other.look->_gain);
+    const Sight own(*this, expected, Memory::First);
+    const Sight others(*other.look, pose, Memory::All);
     // What both have had since the start, such as the gap between neighbours in a row, goes along
     // with both.
     const Similarity toStart = placementOf(_start).after(placementOf(expected).inverse());
@@ -288,9 +292,13 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {
             Colour& now = shown.pixel(x, y);
-            const auto theirs = others((x + 0.5) * zoom, (y + 0.5) * zoom, now);
+            const double u = (x + 0.5) * zoom;
+            const double v = (y + 0.5) * zoom;
+            if (!shownToOther.contains(u, v)) continue;
+            const auto theirs = others(u, v, shownToOther(u, v));
             if (!theirs) continue;
-            if (*theirs < 0.5F) marked.push_back(&now);
+            // What is on top hides all below it, however the light changes its colours.
+            marked.push_back(&now);
             const auto ours = own(x + 0.5, y + 0.5, now);
             if (!ours || isShared(x + 0.5, y + 0.5)) continue;
             ++both;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <optional>
 #include <random>
 
 #include "core/src/vision/objects/rigid/GroundMotion.h"
@@ -995,6 +997,38 @@ TEST_F(RigidTrackerTest, LeavesNoCarToTheLorryThatDrivesOverIt) {
             EXPECT_LT((car->getPosition() - carAt(i)).getLength(), 3)
                 << car->getID() << " in " << i;
         }
+    }
+    EXPECT_LT((lorry.getPosition() - lorryAt(85)).getLength(), 3);
+}
+
+TEST_F(RigidTrackerTest, LeavesNoCarToALorryThatCarriesAnother) {
+    const auto carAt = [](int frame) { return Vector(60 + 1.2 * frame, 100); };
+    const auto lorryAt = [](int frame) { return Vector(122, 167.5 - 1.5 * frame); };
+    // Its details do not show in the smaller pictures that large objects are looked at in.
+    static constexpr std::array columns = {50, 210, 210, 50, 210, 50, 50, 210, 50, 130};
+    const auto car = [](const Vector& place) -> std::optional<double> {
+        if (std::abs(place.getX()) >= 10 || std::abs(place.getY()) >= 5) return std::nullopt;
+        return columns[static_cast<std::size_t>(place.getX() + 10) / 2];
+    };
+    const Image& ground = scene.ground();
+    const auto drawn = [&](int frame) {
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const Vector place(x + 0.5, y + 0.5);
+            const Vector onLorry = place - lorryAt(frame);
+            if (std::abs(onLorry.getX()) < 16 && std::abs(onLorry.getY()) < 36) {
+                return car(onLorry).value_or(onLorry.getY() < 0 ? 175 : 215);
+            }
+            return car(place - carAt(frame)).value_or(*planes::at(ground, x, y));
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    Rigid2DObject lorry;
+    ASSERT_TRUE(object.initialize(Rectangle(50, 95, Size(20, 10)), 1));
+    ASSERT_TRUE(lorry.initialize(Rectangle(106, 132, Size(32, 72)), 2));
+    for (int i = 1; i <= 85; ++i) {
+        ASSERT_TRUE(tracker.track({&object, &lorry}, drawn(i), 1.0));
+        const double error = (object.getPosition() - carAt(i)).getLength();
+        EXPECT_TRUE(error < 10 || object.getSearchingCount() > 0) << error << " in " << i;
     }
     EXPECT_LT((lorry.getPosition() - lorryAt(85)).getLength(), 3);
 }
