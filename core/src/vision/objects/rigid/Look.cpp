@@ -50,6 +50,9 @@ constexpr double kLeastMotion = 1.5;
 /// An object has not moved if more of what that would have uncovered still shows it. Some of that
 /// may be ground in its box, which always stays.
 constexpr float kLeastStanding = 0.67;
+/// How many times better it must explain what is seen that an edge goes along with the object than
+/// that it stays on the ground.
+constexpr double kGoesAlong = 2;
 /// The share of an object that may look otherwise than at first while it stands where it was.
 constexpr float kMostChanged = 0.25;
 /// The share of an object that must look more like itself than like the ground: over the last few
@@ -122,6 +125,23 @@ Size shrunk(const Size& size, int shrinkage) {
     return Size(std::ceil(size.getWidth() / static_cast<double>(shrinkage)),
                 std::ceil(size.getHeight() / static_cast<double>(shrinkage)));
 }
+
+/// Compares colours with what is seen, in the light that suits them best.
+class LitColours {
+public:
+    void add(const Colour& colour, const Colour& now, float weight) {
+        _weights += weight;
+        _own += weight * squared(colour);
+        _seen += weight * squared(now);
+        _both += weight * (colour * now).head<3>().mean();
+    }
+    double light() const { return _own > 0 ? _both / _own : 1; }
+    /// In squared grey levels.
+    double error() const { return _weights > 0 ? (_seen - _both * light()) / _weights : 0; }
+
+private:
+    double _weights = 0, _own = 0, _seen = 0, _both = 0;
+};
 
 }  // namespace
 
@@ -442,6 +462,7 @@ void Look::learn(const Pose& found) {
     Rectangle area = boxOf(pose).bounds();
     area.grow(3);
     const View shown = compare(area, pose);
+    if (_isAtEdge) judgeEdge(shown, pose);
     if (_fit == Fit::Tight && !_isAtEdge) learnShades(shown, pose);
     _turn = (_turn + pose.angle - _pose.angle) / 2;
     _pose = pose;
@@ -664,6 +685,40 @@ void Look::leaveFirstPlace() {
     _pose.light = sum / weights;
     for (float& light : lights) light /= static_cast<float>(_pose.light);
     if (columns() > 0) _shades.set(std::move(lights), columns());
+}
+
+void Look::judgeEdge(const View& shown, Pose& pose) {
+    const Similarity place = placementOf(pose);
+    const Light lightOn(*this, pose);
+    LitColours onGround, onObject;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        if (!shown.contains(x, y)) continue;
+        const Colour now = shown(x, y);
+        if (showsOther(now)) continue;
+        onGround.add(pixel.colour * lightOn(pixel.x, pixel.y), now, pixel.weight);
+        onObject.add(pixel.colour * firstShadeOn(pixel), now, pixel.weight);
+    }
+    if (onGround.error() <= std::max<double>(kNoise, kGoesAlong * onObject.error())) return;
+    pose.light = onObject.light();
+    takeEdgeForOwn();
+}
+
+void Look::takeEdgeForOwn() {
+    for (Pixel& pixel : _pixels) {
+        const auto lightBeside = [&](double x, double y) {
+            return _edge->lightAt(pixel.x + x, pixel.y + y);
+        };
+        const float light = firstShadeOn(pixel);
+        const float slopeX = (lightBeside(1, 0) - lightBeside(-1, 0)) / 2;
+        const float slopeY = (lightBeside(0, 1) - lightBeside(0, -1)) / 2;
+        pixel.slopeX = pixel.slopeX * light + pixel.colour * slopeX;
+        pixel.slopeY = pixel.slopeY * light + pixel.colour * slopeY;
+        pixel.latest = pixel.colour *= light;
+    }
+    _edge.reset();
+    _isAtEdge = false;
 }
 
 void Look::learnShades(const View& shown, Pose& pose) {

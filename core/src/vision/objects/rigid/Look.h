@@ -165,6 +165,10 @@ private:
     }
     /// From here on, the shades are learnt as the object drives through them.
     void leaveFirstPlace();
+    /// An edge that goes along with the object, such as that of a dark cab, is none of a shade, but
+    /// a part of its look.
+    void judgeEdge(const objects::View& shown, Pose& pose);
+    void takeEdgeForOwn();
     /// Finds out how light falls on the parts of the object, which is at `pose`, and on the whole.
     void learnShades(const objects::View& shown, Pose& pose);
     /// From 0 to 1: how far the object itself, which has moved since the start, hides the ground at

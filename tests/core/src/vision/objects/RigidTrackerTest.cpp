@@ -1033,6 +1033,38 @@ TEST_F(RigidTrackerTest, LeavesNoCarToALorryThatCarriesAnother) {
     EXPECT_LT((lorry.getPosition() - lorryAt(85)).getLength(), 3);
 }
 
+TEST_F(RigidTrackerTest, TellsADarkCabFromAShadeOnceTheLorryHasMoved) {
+    const GreyFrame town("aero1.jpg");
+    const auto lorryAt = [](int frame) { return Vector(260 - 1.5 * frame, 120); };
+    const auto carAt = [](int frame) { return Vector(168, 224 - 2.4 * frame); };
+    const auto drawn = [&](int frame) {
+        return GreyFrame(Size(400, 240), [&](int x, int y) -> double {
+            const Vector place(x + 0.5, y + 0.5);
+            const Vector onLorry = place - lorryAt(frame);
+            if (std::abs(onLorry.getX()) < 36 && std::abs(onLorry.getY()) < 14) {
+                if (onLorry.getX() > -12) return 200;
+                return std::abs(onLorry.getX() + 28) < 2 ? 20 : 60;
+            }
+            const Vector onCar = place - carAt(frame);
+            if (std::abs(onCar.getX()) < 6 && std::abs(onCar.getY()) < 10) {
+                return std::abs(onCar.getY() + 3) < 2 ? 20 : 60;
+            }
+            // The lorry starts with its cab on a dark strip.
+            return (x >= 200 && x < 248 ? 40 : 150) + 0.1 * *planes::at(town, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    Rigid2DObject lorry;
+    ASSERT_TRUE(object.initialize(Rectangle(162, 214, Size(12, 20)), 1));
+    ASSERT_TRUE(lorry.initialize(Rectangle(224, 106, Size(72, 28)), 2));
+    for (int i = 1; i <= 80; ++i) {
+        ASSERT_TRUE(tracker.track({&object, &lorry}, drawn(i), 1.0));
+        const double error = (object.getPosition() - carAt(i)).getLength();
+        EXPECT_TRUE(error < 10 || object.getSearchingCount() > 0) << error << " in " << i;
+        EXPECT_LT((lorry.getPosition() - lorryAt(i)).getLength(), 3) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, FollowsACarInADenseRowAsIfAlone) {
     const Vector ahead(std::cos(0.6), std::sin(0.6));
     const Vector aside(-ahead.getY(), ahead.getX());
