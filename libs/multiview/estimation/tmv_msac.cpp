@@ -46,14 +46,16 @@ void tmv_msac<Model>::run() {
 
     tmv_msac_sampler2(n, n, kSeed).draw(_order);
     tmv_msac_sampler2 among_all(n, s, kSeed);
-    double tries = search([&](std::vector<int>& sample) { among_all.draw(sample); });
+    double tries =
+        search([&](std::vector<int>& sample) { among_all.draw(sample); }, kMostIterations);
     SpreadSampler apart(places(), s);
     if (_best.count < n && apart.isNeeded()) {
         // Noisy samples would seldom beat a fit to the bulk, so they have a search of their own.
         evaluation bulk = std::exchange(_best, {});
-        tries += search([&](std::vector<int>& sample) { apart.draw(sample); });
+        tries += search([&](std::vector<int>& sample) { apart.draw(sample); }, kMostIterations);
         if (!(_best.score < bulk.score)) std::swap(_best, bulk);
     }
+    if (_best.count > 0 && 2 * _best.count < n) tries += search_others();
     if (_refine_inliers) {
         settle_best();
         drop_strays();
@@ -62,16 +64,38 @@ void tmv_msac<Model>::run() {
     _best.mask.resize(n);
 }
 
-/// Returns how many different samples were fitted.
+// Exact matches, as of text in a video, have the best score also where more of the others agree,
+// but with more noise. So many are found by few samples.
 template <class Model>
-double tmv_msac<Model>::search(const sampler& draw) {
+double tmv_msac<Model>::search_others() {
+    const evaluation exact = std::exchange(_best, {});
+    std::vector<int> others;
+    for (int i = 0; i < data_size(); ++i) {
+        if (!exact.mask[i]) others.push_back(i);
+    }
+    const int n = static_cast<int>(others.size()), s = sample_size();
+    tmv_msac_sampler2 among_others(n, s, kSeed);
+    const auto draw = [&](std::vector<int>& sample) {
+        among_others.draw(sample);
+        for (int& index : sample) index = others[index];
+    };
+    const double share = static_cast<double>(exact.count) / n;
+    const double tries = search(draw, tmv_msac_required_iterations(share, s, _confidence));
+    const auto agrees = [this](int index) { return _best.count > 0 && _best.mask[index]; };
+    if (std::ranges::count_if(others, agrees) <= exact.count) _best = exact;
+    return tries;
+}
+
+/// Returns how many different samples were fitted, of at most `most`.
+template <class Model>
+double tmv_msac<Model>::search(const sampler& draw, int most) {
     const int n = data_size(), s = sample_size(), before = _iterations;
     std::vector<int> sample;
-    int limit = kMostIterations, draws = 0;
+    int limit = most, draws = 0;
     for (; draws < limit && _iterations - before < _max_iterations; ++draws) {
         draw(sample);
         if (try_sample(sample)) {
-            limit = tmv_msac_required_iterations(inlier_fraction(), s, _confidence);
+            limit = std::min(most, tmv_msac_required_iterations(inlier_fraction(), s, _confidence));
         }
     }
     if (_refine_inliers) widen_best();

@@ -29,10 +29,11 @@ public:
     /// Gives up on a candidate that has clearly too few inliers so far.
     void set_bail_out(bool bail_out) { _bail_out = bail_out; }
 
-    /// Fits at most 3000 samples, and where most of the data lie in few parts of the picture, as
-    /// many again that lie apart. None of `inliers` is set when no model is found, as when no more
-    /// correspondences agree on any than mismatches do by chance, or when a homography holds only
-    /// in a part of the picture, such as the road where most of them lie.
+    /// Fits at most 3000 samples; as many again that lie apart, where most of the data lie in few
+    /// parts of the picture; and as many of the data that the best model misses, where those are
+    /// most. None of `inliers` is set when no model is found, as when no more correspondences agree
+    /// on any than mismatches do by chance, or when a homography holds only in a part of the
+    /// picture, such as the road where most of them lie.
     void run();
 
     /// The identity when none was found.
@@ -84,7 +85,8 @@ protected:
 private:
     using sampler = std::function<void(std::vector<int>& sample)>;
 
-    double search(const sampler& draw);
+    double search(const sampler& draw, int most);
+    double search_others();
     bool try_sample(const std::vector<int>& sample);
     void refine_best();
     void widen_best();

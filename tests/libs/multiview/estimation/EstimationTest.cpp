@@ -89,6 +89,14 @@ TEST(Msac, BailingOutKeepsTheModelWhereMismatchesLieTogether) {
     }
 }
 
+TEST(Msac, FindsMostMatchesWhereTextInTheVideoFitsMoreExactly) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        PlanarMatches m(seed, 100, kH, 0.5, 0);
+        for (int i = 0; i < 45; ++i) m.second[i] = m.first[i];
+        EXPECT_LT(m.cornerError(estimate(m, 2.3).model()), 5) << seed;
+    }
+}
+
 TEST(Msac, TellsAFewGoodMatchesFromNone) {
     const tnl_matrix_3x3 S{{0.95, 0.1, 12}, {-0.1, 0.95, 20}, {0, 0, 1}};
     for (unsigned seed = 0; seed < 20; ++seed) {
