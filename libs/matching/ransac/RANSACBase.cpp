@@ -24,17 +24,16 @@ constexpr double kBesidePlane = 4;
 }  // namespace
 
 bool RANSACBase::run() {
-    _bestScore = std::numeric_limits<double>::max();
-    _inliers.clear();
-    _bestSample = {};
     _iteration = _numHypotheses = 0;
+    _inliers.clear();
+    _bestScore = std::numeric_limits<double>::max();
     if (!gatherPairs() || !initialize() || std::ssize(_pairs) <= _sampleSize) return false;
 
     _threshold = inlierThreshold(_sigma);
-    _permutation.resize(_pairs.size());
-    std::iota(_permutation.begin(), _permutation.end(), 0);
-    search([this](Sample& sample) { drawSample(_pairs.size(), sample); });
+    startAnew();
+    search([this](Sample& sample) { drawSample(_pairs.size(), sample); }, _maxIterations);
     searchApart();
+    searchOthers();
     searchBesidePlane();
     settleBest();
     dropStrays();
@@ -43,13 +42,23 @@ bool RANSACBase::run() {
         Evidence(_pairs, _bestError, {_sigma, _threshold, errorDimensions(), repetition()}));
 }
 
-void RANSACBase::search(const std::function<void(Sample&)>& draw) {
+/// On the present pairs.
+void RANSACBase::startAnew() {
+    _permutation.resize(_pairs.size());
+    std::iota(_permutation.begin(), _permutation.end(), 0);
+    _inliers.clear();
+    _bestSample = {};
+    _bestScore = std::numeric_limits<double>::max();
+}
+
+void RANSACBase::search(const std::function<void(Sample&)>& draw, int most) {
     Sample sample;
     const int before = _iteration;
-    for (_iterationLimit = _maxIterations; _iteration - before < _iterationLimit; ++_iteration) {
+    for (int limit = most; _iteration - before < limit; ++_iteration) {
         draw(sample);
-        if (tryFit(sample)) refitBest();
-        updateIterationLimit();
+        if (!tryFit(sample)) continue;
+        refitBest();
+        limit = std::min(most, iterationsFor(double(numInliers()) / _pairs.size()));
     }
     improveBest();
 }
@@ -65,17 +74,39 @@ void RANSACBase::searchApart() {
     const Sample bulk = std::exchange(_bestSample, {});
     _inliers.clear();
     std::vector<int> matches;
-    search([&](Sample& sample) {
+    const auto draw = [&](Sample& sample) {
         apart.draw(matches);
         sample = {};
         for (const int match : matches) {
             sample.a.push_back(_pairs[match].a);
             sample.b.push_back(_pairs[match].b);
         }
-    });
+    };
+    search(draw, _maxIterations);
     if (_bestScore < bulkScore || bulk.a.empty()) return;
     _bestScore = std::numeric_limits<double>::max();
     tryFit(bulk);
+}
+
+// Exact matches, as of text in a video, have the best score also where more of the others agree,
+// but with more noise. So many are found by few samples.
+void RANSACBase::searchOthers() {
+    if (numInliers() < _sampleSize || hasMajority() || errorDimensions() == 1) return;
+    const Sample exact = _bestSample;
+    const int exactCount = numInliers();
+    std::vector<bool> isExact;
+    getInlierMask(isExact);
+    const std::vector<Pair> all = std::exchange(_pairs, {});
+    for (std::size_t i = 0; i < all.size(); ++i) {
+        if (!isExact[i]) _pairs.push_back(all[i]);
+    }
+    startAnew();
+    search([this](Sample& sample) { drawSample(_pairs.size(), sample); },
+           iterationsFor(double(exactCount) / _pairs.size()));
+    const Sample best = numInliers() > exactCount ? _bestSample : exact;
+    _pairs = all;
+    startAnew();
+    tryFit(best);
 }
 
 // Most samples lie in the plane of most matches but for one or two. Where these are mismatches, the
@@ -293,17 +324,11 @@ RANSACBase::Sample RANSACBase::pairsIn(const std::vector<bool>& mask) const {
     return chosen;
 }
 
-void RANSACBase::updateIterationLimit() {
-    const int total = _pairs.size();
-    double limit = _maxIterations;
-    if (numInliers() == total) {
-        limit = 0;
-    } else if (numInliers() >= std::max(total / 10, 1)) {
-        const double cleanSample = std::pow(double(numInliers()) / total, _sampleSize);
-        const double needed = std::log(kFailureProbability) / std::log1p(-cleanSample);
-        limit = std::min(limit, std::trunc(needed));
-    }
-    _iterationLimit = std::fmax(std::fmin(limit * _iterationFactor, _maxIterations), 0);
+/// Where such a part of the matches are inliers.
+int RANSACBase::iterationsFor(double inliers) const {
+    const double cleanSample = std::pow(inliers, _sampleSize);
+    const double needed = std::trunc(std::log(kFailureProbability) / std::log1p(-cleanSample));
+    return std::fmax(std::fmin(needed * _iterationFactor, _maxIterations), 0);
 }
 
 }  // namespace Tessel

@@ -99,8 +99,10 @@ private:
     };
 
     bool gatherPairs();
-    void search(const std::function<void(Sample&)>& draw);
+    void startAnew();
+    void search(const std::function<void(Sample&)>& draw, int most);
     void searchApart();
+    void searchOthers();
     void searchBesidePlane();
     /// Completes a sample of the plane with any two of the matches beside it.
     void searchPairs(std::vector<int>& matches, const Sample& inPlane);
@@ -119,7 +121,7 @@ private:
     void dropStrays();
     Sample pairsIn(const std::vector<bool>& mask) const;
     bool hasMajority() const { return 2 * numInliers() > std::ssize(_pairs); }
-    void updateIterationLimit();
+    int iterationsFor(double inliers) const;
 
     const int _sampleSize;
     int _maxIterations = 1000;
@@ -130,7 +132,6 @@ private:
 
     std::vector<Pair> _pairs;
     std::vector<int> _permutation;  ///< Begins with the current sample.
-    int _iterationLimit = 0;
     int _iteration = 0;
     int _numHypotheses = 0;
     double _threshold = 0;

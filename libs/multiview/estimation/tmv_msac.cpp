@@ -55,7 +55,7 @@ void tmv_msac<Model>::run() {
         tries += search([&](std::vector<int>& sample) { apart.draw(sample); }, kMostIterations);
         if (!(_best.score < bulk.score)) std::swap(_best, bulk);
     }
-    if (_best.count > 0 && 2 * _best.count < n) tries += search_others();
+    if (_best.count >= s && 2 * _best.count < n) tries += search_others();
     if (_refine_inliers) {
         settle_best();
         drop_strays();

@@ -245,6 +245,18 @@ TEST(RANSACHomography, BelievesPositionsThatErrAsMuchAsItIsTold) {
     }
 }
 
+TEST(RANSACHomography, FindsMostMatchesWhereTextInTheVideoFitsMoreExactly) {
+    Scene scene;
+    scene.addPlanar(110, 1.5);
+    for (int i = 0; i < 90; ++i) {
+        const tnl_vector_2 a = scene.anywhere();
+        scene.add(a, a);
+    }
+    RANSACHomography ransac;
+    EXPECT_THAT(inliersOf(ransac, scene), testing::Each(testing::Lt(110)));
+    EXPECT_LT(worstCornerError(ransac.bestHomography()), 3);
+}
+
 TEST(RANSACHomography, GrowsFromAPartOfThePicture) {
     int found = 0;
     for (int list = 0; list < 40; ++list) {
