@@ -55,7 +55,7 @@ bool ResectionRANSAC::run() {
     }
     improveBest(candidates);
     refitToInliers();
-    if (!isBeyondChance()) {
+    if (!isBeyondChance() || !isDetermined()) {
         m_best = {};
         m_inlierFraction = 0;
         return false;
@@ -188,6 +188,41 @@ bool ResectionRANSAC::isBeyondChance() const {
     const auto error = [this](int i, int j) { return squaredError(m_best.camera, i, j); };
     return IsBeyondChance(hits, places, ChanceOfMismatch(size(), error, kThreshold, HUGE_VAL),
                           m_candidates);
+}
+
+// Inliers in a corner of the picture, or nearly on a line, all but fit many cameras.
+bool ResectionRANSAC::isDetermined() const {
+    constexpr double kMostDoubt = 0.01;  // Of the picture's width.
+    // An exact fit would hide what points on one line leave open.
+    constexpr double kLeastNoise = 0.01;
+    // The picture begins at its origin, and its middle is the principal point.
+    const tnl_vector_2 middle = m_problem.K.topRightCorner<2, 1>();
+    tnl_vector_2 half = middle.cwiseAbs();
+    std::vector<tnl_vector_3> points;
+    std::vector<double> sigmas;
+    double squares = 0;
+    for (int i = 0; i < size(); ++i) {
+        if (!m_best.isInlier[i]) continue;
+        half = half.cwiseMax((m_problem.x[i] - middle).cwiseAbs());
+        points.push_back(m_problem.X[i]);
+        sigmas.push_back(m_problem.sigma[i]);
+        squares += squaredError(m_best.camera, i, i);
+    }
+    const CameraInformation information(m_best.camera, estimated(), points, sigmas);
+    const double noise =
+        std::max(kLeastNoise, squares / (2.0 * points.size() - information.parameters()));
+    const tnl_vector_2 falling(half.x(), -half.y());
+    const auto isHeldAt = [&](const tnl_vector_2& corner) {
+        const double doubt = std::sqrt(noise * information.varianceAt(middle + corner));
+        return doubt <= kMostDoubt * 2 * half.x();
+    };
+    return isHeldAt(half) && isHeldAt(-half) && isHeldAt(falling) && isHeldAt(-falling);
+}
+
+CameraInformation::Estimated ResectionRANSAC::estimated() const {
+    if (!m_problem.haveLocation_) return CameraInformation::kRotationAndCentre;
+    return m_problem.refineFocalLength_ ? CameraInformation::kRotationAndFocalLength
+                                        : CameraInformation::kRotation;
 }
 
 double ResectionRANSAC::repetition() const {

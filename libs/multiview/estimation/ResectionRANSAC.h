@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "libs/multiview/camera_matrix.h"
+#include "libs/multiview/estimation/CameraInformation.h"
 #include "libs/multiview/tmv_homogeneous.h"
 #include "libs/numerics/tnl_random.h"
 
@@ -26,7 +27,9 @@ public:
 
     /// False, with the results unchanged, for fewer than ten correspondences; also, after a failed
     /// assertion, for unequal lists or settings that are incomplete. False, with no inliers and a
-    /// zero camera, when no more points agree on any camera than mismatches do by chance.
+    /// zero camera, when no more points agree on any camera than mismatches do by chance, and when
+    /// those that agree lie so close together, or so nearly on a line, that elsewhere in the
+    /// picture the camera may be off by more than a hundredth of its width.
     bool run();
 
     const tmv_camera& getCamera() const { return m_best.camera; }
@@ -79,6 +82,8 @@ private:
     /// By how much image point `i` misses the projection of world point `j`.
     double squaredError(const tmv_camera& P, int i, int j) const;
     bool isBeyondChance() const;
+    bool isDetermined() const;
+    CameraInformation::Estimated estimated() const;
     /// How many inliers there are, on average, for each place in the image where some lie.
     double repetition() const;
     int iterationLimit() const;

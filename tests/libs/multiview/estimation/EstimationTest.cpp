@@ -444,6 +444,36 @@ TEST(Resection, KeepsMatchesThatANoisySampleMissesByLittle) {
     }
     EXPECT_GE(complete, 175);  // 1% of the errors exceed the threshold.
 }
+TEST(Resection, RefusesACameraThatPointsInOneCornerLeaveOpen) {
+    int refused = 0;
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        const TwoViews s(seed, 2000);
+        std::vector<int> order(s.X.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::ranges::sort(order, {}, [&](int i) { return s.x1[i].sum(); });
+        std::mt19937 random(seed);
+        std::normal_distribution<double> normal(0, 3);
+        std::vector<tnl_vector_2> x;
+        std::vector<tnl_vector_3> X;
+        for (const int i : std::span(order).first(25)) {
+            x.push_back(s.x1[i] + tnl_vector_2(normal(random), normal(random)));
+            X.push_back(s.X[i]);
+        }
+        ResectionRANSAC ransac = resection(s, false);
+        ransac.setCorrespondences(x, X, std::vector(25, 3.0));
+        if (!ransac.run()) {
+            ++refused;
+            continue;
+        }
+        double worst = 0;
+        for (const int i : order) {
+            worst = std::max(worst, difference(tmv_project(ransac.getCamera(), s.X[i]), s.x1[i]));
+        }
+        EXPECT_LT(worst, 30) << seed;  // Of 1000 pixels.
+    }
+    EXPECT_LT(refused, 40);
+}
+
 TEST(Resection, ThresholdsInUnitsOfSigmaAndAdaptsItsEffort) {
     TwoViews s(1, 20);
     ResectionRANSAC ransac = resection(s, true);
