@@ -126,12 +126,9 @@ bool minimiseNormalised(BundleProblem& problem, BundleAdjusterReport& report) {
     const Similarity normalisation = normalisationOf(problem.points);
     BundleProblem copy = problem;
     normalisation.apply(copy);
-    const auto isMirrored = [](const auto& camera) { return !(camera.focalScale[0] > 0); };
     if (!Fit(copy).isFinite()) return false;
     const Halvor::Outcome outcome = Halvor::minimise(copy, report);
-    if (outcome == Halvor::Outcome::Unusable || std::ranges::any_of(copy.cameras, isMirrored)) {
-        return false;
-    }
+    if (outcome == Halvor::Outcome::Unusable) return false;
     normalisation.inverse().apply(copy);
     problem = std::move(copy);
     return outcome == Halvor::Outcome::Settled;
@@ -180,7 +177,7 @@ void BundleAdjuster::setCameras(const std::vector<tmv_camera>& P,
                                     K(1, 2),
                                     toArray(C),
                                     toQuaternion(R),
-                                    {1.0},
+                                    {0.0},
                                     isFixed[n] == kFixed});
     }
 }
@@ -299,7 +296,7 @@ bool BundleAdjuster::solve() {
 void BundleAdjuster::getCameras(std::vector<tmv_camera>& P) const {
     P.clear();
     for (const auto& camera : _problem.cameras) {
-        const double s = camera.focalScale[0];
+        const double s = std::exp(camera.zoom[0]);
         const tnl_matrix_3x3 K{
             {s * camera.fx, 0, camera.cx}, {0, s * camera.fy, camera.cy}, {0, 0, 1}};
         P.push_back(

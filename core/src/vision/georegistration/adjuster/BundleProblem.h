@@ -17,7 +17,7 @@ struct BundleProblem {
         double fx, fy, cx, cy;
         Vector3 centre;
         Quaternion rotation;
-        std::array<double, 1> focalScale;
+        std::array<double, 1> zoom;  ///< The logarithm of a factor on fx and fy.
         bool isFixed;
     };
     struct Point {
@@ -61,7 +61,7 @@ struct BundleProblem {
             visit(
                 kind, seen.ptIdx, seen.useRobustLoss,
                 ReprojectionError{seen.x, seen.y, seen.sigma, camera.fx, camera.fy, camera.centre},
-                camera.focalScale, camera.rotation, point.position);
+                camera.zoom, camera.rotation, point.position);
         };
         for (const auto& seen : observations) {
             observe(TermKind::Observation, seen, points[seen.ptIdx]);
@@ -71,7 +71,7 @@ struct BundleProblem {
         }
         for (const auto& [i, mean, sigma, robust] : focalPriors) {
             visit(TermKind::Focal, i, robust, FocalPrior{cameras[i].fx, mean, sigma},
-                  cameras[i].focalScale);
+                  cameras[i].zoom);
         }
         for (const auto& [i, mean, sigma, robust] : anglePriors) {
             visit(TermKind::Angle, i, robust, AnglePriorWithGlobalBias{mean, sigma},

@@ -2,7 +2,8 @@
 //
 // Ceres writes some complaints to the error stream whatever its options say, and only process-wide
 // flags would stop it. So it is given no cause: no residual that is not finite, no block that it
-// does not hold, no more threads than processors, and no system too weakly damped to factorise.
+// does not hold, no more threads than processors, no system too weakly damped to factorise, and no
+// camera without a focal length.
 
 #include "core/src/vision/georegistration/adjuster/Minimise.h"
 
@@ -54,23 +55,29 @@ struct Finite {
     }
 };
 
-/// Moves a point across the ray from a camera, and along it by the angle under which the point sees
-/// a baseline. Pixels change in proportion to both, so that a point at infinity or behind the
-/// camera, where a mismatch belongs, is only a few steps off.
+/// Moves a point across the ray from the nearest camera that sees it, and along it by the angle
+/// under which the point sees a baseline. Pixels change in proportion to both, so that a point at
+/// infinity, next to a camera or behind one, where a mismatch belongs, is only a few steps off.
 class SeenPoint : public ceres::Manifold {
 public:
-    SeenPoint(const Eigen::Vector3d& camera, double baseline)
-        : _camera(camera), _baseline(baseline) {}
+    /// `cameras` are the centres of one or more that see it.
+    SeenPoint(const double* point, std::vector<Eigen::Vector3d> cameras)
+        : _cameras(std::move(cameras)) {
+        for (const auto& camera : _cameras) {
+            _baseline = std::max(_baseline, (camera - _cameras.front()).norm());
+        }
+        if (_baseline == 0) _baseline = rayTo(point).norm();
+    }
 
     int AmbientSize() const override { return 3; }
     int TangentSize() const override { return 3; }
 
     bool Plus(const double* point, const double* delta, double* moved) const override {
-        const Eigen::Vector3d ray = rayTo(point);
+        const Eigen::Vector3d ray = rayTo(point), camera = Eigen::Vector3d(point) - ray;
         const double distance = ray.norm(), turn = std::tan(delta[2]);
         const double reach = (distance + _baseline * turn) / (1 - distance / _baseline * turn);
         Eigen::Vector3d::Map(moved) =
-            _camera + reach * (axesAlong(ray) * Eigen::Vector3d(delta[0], delta[1], 1));
+            camera + reach * (axesAlong(ray) * Eigen::Vector3d(delta[0], delta[1], 1));
         return true;
     }
     bool PlusJacobian(const double* point, double* jacobian) const override {
@@ -79,7 +86,8 @@ public:
         return true;
     }
     bool Minus(const double* moved, const double* point, double* delta) const override {
-        const Eigen::Vector3d ray = rayTo(point), to = axesAlong(ray).transpose() * rayTo(moved);
+        const Eigen::Vector3d ray = rayTo(point), camera = Eigen::Vector3d(point) - ray;
+        const Eigen::Vector3d to = axesAlong(ray).transpose() * (Eigen::Vector3d(moved) - camera);
         const double distance = ray.norm(), reach = to.z();
         Eigen::Vector3d::Map(delta) << to.x() / reach, to.y() / reach,
             std::atan((reach - distance) / (_baseline + reach * distance / _baseline));
@@ -95,7 +103,13 @@ public:
 private:
     using RowMajor = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
 
-    Eigen::Vector3d rayTo(const double* point) const { return Eigen::Vector3d(point) - _camera; }
+    /// From the nearest camera.
+    Eigen::Vector3d rayTo(const double* point) const {
+        const Eigen::Vector3d place(point);
+        return place - *std::ranges::min_element(_cameras, {}, [&](const auto& camera) {
+                   return (place - camera).squaredNorm();
+               });
+    }
     /// The third is along the ray.
     static Eigen::Matrix3d axesAlong(const Eigen::Vector3d& ray) {
         return Eigen::Quaterniond::FromTwoVectors(Eigen::Vector3d::UnitZ(), ray).toRotationMatrix();
@@ -104,8 +118,26 @@ private:
         return {distance, distance, _baseline + distance * distance / _baseline};
     }
 
-    Eigen::Vector3d _camera;
-    double _baseline;
+    std::vector<Eigen::Vector3d> _cameras;
+    double _baseline = 0;
+};
+
+/// Gives up once a focal length is a hundred times as short or as long as at the start. Mismatches
+/// may be met best by a camera that has next to none, or that sees next to nothing, and there the
+/// equations lose their solution.
+class FocalLengths : public ceres::IterationCallback {
+public:
+    explicit FocalLengths(const BundleProblem& bundle) : _cameras(bundle.cameras) {}
+
+    ceres::CallbackReturnType operator()(const ceres::IterationSummary&) override {
+        const double most = std::log(100);
+        const auto hasRunOff = [&](const auto& camera) { return std::abs(camera.zoom[0]) > most; };
+        return std::ranges::any_of(_cameras, hasRunOff) ? ceres::SOLVER_ABORT
+                                                        : ceres::SOLVER_CONTINUE;
+    }
+
+private:
+    const std::vector<BundleProblem::Camera>& _cameras;
 };
 
 /// Ends a minimisation whose steps still gain something, but together next to nothing.
@@ -127,7 +159,7 @@ private:
 
 class Minimiser {
 public:
-    explicit Minimiser(BundleProblem& bundle) : _problem(problemOptions()) {
+    explicit Minimiser(BundleProblem& bundle) : _problem(problemOptions()), _focalLengths(bundle) {
         bundle.forEachTerm([this](TermKind, int, bool robust, const auto& functor,
                                   auto&... blocks) { addTerm(robust, functor, blocks...); });
         for (auto& point : bundle.points) {
@@ -136,7 +168,7 @@ public:
         setManifoldsOfPoints(bundle);
         for (auto& point : bundle.tiePoints) declare(point.position, kEliminated, true);
         for (auto& camera : bundle.cameras) {
-            declare(camera.focalScale, kKept, camera.isFixed);
+            declare(camera.zoom, kKept, camera.isFixed);
             declare(camera.rotation, kKept, camera.isFixed);
         }
         declare(bundle.angleBias, kKept, !bundle.estimateAngleBias);
@@ -145,6 +177,8 @@ public:
     ceres::Solver::Summary run(int maxIterations) {
         ceres::Solver::Options options;
         options.max_num_iterations = maxIterations;
+        // Where one strategy gets stuck, the other may not.
+        if (_runs++ % 2 == 1) options.trust_region_strategy_type = ceres::DOGLEG;
         options.initial_trust_region_radius = kWideTrustRegion;
         // The way to the least cost is often a bent valley, and they cut its corners.
         options.use_nonmonotonic_steps = true;
@@ -156,7 +190,8 @@ public:
         if (_hasFreePoints) options.linear_solver_ordering = _ordering;
 
         Progress progress;
-        options.callbacks = {&progress};
+        options.callbacks = {&progress, &_focalLengths};
+        options.update_state_every_iteration = true;  // So that they are those of the step.
 
         ceres::Solver::Summary summary;
         ceres::Solve(options, &_problem, &summary);
@@ -167,28 +202,16 @@ private:
     enum SchurGroup { kEliminated, kKept };
 
     void setManifoldsOfPoints(BundleProblem& bundle) {
-        struct View {
-            const double* firstCamera = nullptr;
-            double baseline = 0;
-        };
-        std::vector<View> views(bundle.points.size());
+        std::vector<std::vector<Eigen::Vector3d>> views(bundle.points.size());
         for (const auto& seen : bundle.observations) {
-            const double* const camera = bundle.cameras[seen.camIdx].centre.data();
-            View& view = views[seen.ptIdx];
-            if (!view.firstCamera) view.firstCamera = camera;
-            view.baseline = std::max(view.baseline, distance(view.firstCamera, camera));
+            views[seen.ptIdx].emplace_back(bundle.cameras[seen.camIdx].centre.data());
         }
         for (std::size_t n = 0; n < views.size(); ++n) {
-            const auto [camera, baseline] = views[n];
-            if (!camera) continue;
+            if (views[n].empty()) continue;
             double* const point = bundle.points[n].position.data();
-            _seenPoints.emplace_back(Eigen::Vector3d(camera),
-                                     baseline > 0 ? baseline : distance(camera, point));
+            _seenPoints.emplace_back(point, std::move(views[n]));
             _problem.SetManifold(point, &_seenPoints.back());
         }
-    }
-    static double distance(const double* a, const double* b) {
-        return (Eigen::Vector3d(a) - Eigen::Vector3d(b)).norm();
     }
 
     static ceres::Problem::Options problemOptions() {
@@ -221,7 +244,9 @@ private:
     ceres::Problem _problem;
     std::shared_ptr<ceres::ParameterBlockOrdering> _ordering =
         std::make_shared<ceres::ParameterBlockOrdering>();
+    FocalLengths _focalLengths;
     bool _hasFreePoints = false;
+    int _runs = 0;
 };
 
 }  // namespace
@@ -239,11 +264,10 @@ Outcome minimise(BundleProblem& bundle, quarnel::vision::BundleAdjusterReport& r
         if (!run.IsSolutionUsable()) return Outcome::Unusable;
         if (run.termination_type == ceres::NO_CONVERGENCE) return Outcome::Unfinished;
 
-        // Steps that a narrow trust region holds back gain little anywhere.
-        const bool wasHeldBack =
-            !run.iterations.empty() && run.iterations.back().trust_region_radius < kWideTrustRegion;
+        // After a long way, steps may gain little anywhere. A fresh start tells.
+        const bool wasHard = std::ssize(run.iterations) > kPatience;
         const double gain = run.initial_cost - run.final_cost;
-        if (!wasHeldBack || gain <= kWorthwhile * run.final_cost) return Outcome::Settled;
+        if (!wasHard || gain <= kWorthwhile * run.final_cost) return Outcome::Settled;
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 
 // The terms of a bundle adjustment, for any scalar type. Each is divided by its standard deviation.
 namespace Halvor {
@@ -35,7 +36,8 @@ std::array<T, 3> rotate(const T* q, std::array<T, 3> v) {
     return v;
 }
 
-/// A pinhole camera with a fixed centre. A point behind it projects like one in front.
+/// A pinhole camera with a fixed centre. A point behind it projects like one in front. The focal
+/// length changes by a factor, since a camera without any could turn freely.
 struct ReprojectionError {
     static constexpr int kSize = 2;
 
@@ -45,9 +47,10 @@ struct ReprojectionError {
     Vector3 C;
 
     template <class T>
-    bool operator()(const T* focalScale, const T* q, const T* X, T* residual) const {
+    bool operator()(const T* zoom, const T* q, const T* X, T* residual) const {
+        using std::exp;
         const auto p = rotate<T>(q, {X[0] - C[0], X[1] - C[1], X[2] - C[2]});
-        const T scale = *focalScale / p[2];
+        const T scale = exp(*zoom) / p[2];
         residual[0] = (fx * scale * p[0] - x) / sigma;
         residual[1] = (fy * scale * p[1] - y) / sigma;
         return true;
@@ -60,8 +63,9 @@ struct FocalPrior {
     double fx, mean, sigma;
 
     template <class T>
-    bool operator()(const T* focalScale, T* residual) const {
-        residual[0] = (*focalScale * fx - mean) / sigma;
+    bool operator()(const T* zoom, T* residual) const {
+        using std::exp;
+        residual[0] = (exp(*zoom) * fx - mean) / sigma;
         return true;
     }
 };

@@ -132,6 +132,10 @@ int countReached(int cameraCount, double mismatch) {
         }
         if (!adjuster.solve()) continue;
         ++reached;
+        adjuster.getCameras(estimates);
+        for (const tmv_camera& camera : estimates) {
+            EXPECT_NEAR(std::log10(CameraUtils::DecomposeP(camera).K(0, 0)), 3, 2.1);
+        }
         const double rms = adjuster.getReport().rmsObservationsFinal;
         for (int i = 0; i < 3; ++i) adjuster.solve();
         EXPECT_GT(adjuster.getReport().rmsObservationsFinal, 0.999 * rms);
@@ -143,6 +147,11 @@ TEST(BundleAdjusterLeastCostTest, IsReachedOrSaidNotToBe) {
     EXPECT_GE(countReached(5, 300), 5);
     // Two cameras that look the same way hardly tell their focal lengths.
     EXPECT_GE(countReached(2, 0.5), 9);
+
+    // Gross mismatches are met best by cameras that see next to nothing, or nearly all around.
+    testing::internal::CaptureStderr();
+    EXPECT_GE(countReached(2, 300), 5);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 /// Two cameras that look along z, and three points.
