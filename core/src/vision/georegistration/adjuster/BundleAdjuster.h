@@ -43,8 +43,9 @@ public:
                         bool useRobustLoss);
 
     /// Goes on from where the last call ended. False when the least cost is not reached: cameras
-    /// and points are then the best so far, or as they were where no usable solution is found. What
-    /// takes part in no term stays where it is.
+    /// and points are then the best so far, or as they were where no usable solution is found, such
+    /// as when mismatches make a focal length a hundred times as short or as long. What takes part
+    /// in no term stays where it is.
     bool solve();
 
     const BundleAdjusterReport& getReport() const { return _report; }
