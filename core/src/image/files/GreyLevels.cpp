@@ -47,7 +47,8 @@ GreyLevels::GreyLevels(const SampleRange& range, SampleKind kind, unsigned int b
     // The least of them becomes black, and the greatest white.
     const double spread = range.greatest - range.least;
     const double levels = spread / _step;
-    const bool mayBeDark = kind == SampleKind::Unsigned || range.greatest <= 1;
+    const bool mayBeDark =
+        kind == SampleKind::Unsigned || (range.least >= 0 && range.greatest <= 1);
     const bool isOutside = range.least < _black || range.greatest > _black + 256 * _step;
     // Next to no photograph lies so far above black.
     const bool isRaised = range.least > spread;

@@ -99,6 +99,9 @@ def make(folder):
         Image.fromarray(counts).save(folder / name)
         (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
+    Image.fromarray(levels.astype(np.int32) * 3 - 9000).save(folder / "seabed.tif")
+    (folder / "seabed.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
+
     # A picture by night, with samples as the sensor gave them and as they are scaled to 16 bits.
     levels = np.array(grey) // 8
     for name, factor in [("night.png", 16), ("scaled.png", 256)]:
