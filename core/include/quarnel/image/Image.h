@@ -348,16 +348,16 @@ public:
     bool writeJPEG(Buffer& buffer, JPEGQualityEnum quality) const;
     bool writeJPEG(const std::string& fileName, JPEGQualityEnum quality) const;
 
-    /// Gives `GREYSCALE`, `RGB24` or `RGBA32`. Samples of 16 bits keep their high byte, but for
-    /// temperatures and the like, which are spread from black to white.
+    /// Gives `GREYSCALE`, `RGB24` or `RGBA32`. Samples of 16 bits are reduced as those of a TIFF,
+    /// unless the file states how many bits are significant.
     bool readPNG(Buffer& buffer);
     bool readPNG(const std::string& fileName);
     bool writePNG(Buffer& buffer) const;
     bool writePNG(const std::string& fileName) const;
 
-    /// Gives `BGR24` (also for a grey file) or `BGRA32`. Samples of 16 bits keep their high byte,
-    /// and grey ones the highest eight of the bits that the picture uses; temperatures and the like
-    /// are spread from black to white. The file must start where the buffer's contents do.
+    /// Gives `BGR24` (also for a grey file) or `BGRA32`. Samples of 16 bits keep the highest eight
+    /// of the bits that the picture uses; temperatures and the like are spread from black to white.
+    /// The file must start where the buffer's contents do.
     bool readTIFF(Buffer& buffer);
     bool readTIFF(const std::string& fileName);
     bool writeTIFF(Buffer& buffer, TIFFCompressionEnum compression) const;

@@ -14,6 +14,7 @@ struct DeepRows {
     unsigned int height;
     unsigned int channels;
     std::function<const std::uint16_t*(unsigned int)> row;
+    bool isSigned = false;              ///< With zero at 0x8000.
     bool hasRipples = false;            ///< From a coder that leaves out details.
     unsigned int significantBits = 16;  ///< Of the sensor. If all 16, the samples tell.
 };

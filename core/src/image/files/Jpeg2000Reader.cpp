@@ -150,7 +150,7 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
 bool isDeep(const opj_image_t& picture, unsigned int colors) {
     const Components components(picture.comps, colors);
     return std::ranges::all_of(components, [&](const opj_image_comp_t& component) {
-        return component.prec == 16 && component.sgnd == 0 && component.data &&
+        return component.prec == 16 && component.sgnd == picture.comps[0].sgnd && component.data &&
                component.w == picture.comps[0].w && component.h == picture.comps[0].h;
     });
 }
@@ -159,10 +159,12 @@ bool isDeep(const opj_image_t& picture, unsigned int colors) {
 bool storeDeep(Image& image, const opj_image_t& picture, unsigned int colors,
                unsigned int significantBits) {
     const std::size_t width = image.getWidth();
+    const bool isSigned = picture.comps[0].sgnd != 0;
+    const int bias = isSigned ? 0x8000 : 0;
     std::vector<std::uint16_t> samples(width * image.getHeight() * colors);
     for (unsigned int i = 0; i < colors; ++i) {
         for (std::size_t at = 0; at < samples.size() / colors; ++at) {
-            samples[at * colors + i] = static_cast<std::uint16_t>(picture.comps[i].data[at]);
+            samples[at * colors + i] = static_cast<std::uint16_t>(picture.comps[i].data[at] + bias);
         }
     }
     Image grey;
@@ -170,10 +172,14 @@ bool storeDeep(Image& image, const opj_image_t& picture, unsigned int colors,
         return false;
     }
     Image& target = colors == 1 ? grey : image;
-    reduceToBytes(
-        {width, image.getHeight(), colors,
-         [&](unsigned int y) { return &samples[y * width * colors]; }, true, significantBits},
-        [&](unsigned int y) { return planes::row(target, y); });
+    reduceToBytes({.width = width,
+                   .height = image.getHeight(),
+                   .channels = colors,
+                   .row = [&](unsigned int y) { return &samples[y * width * colors]; },
+                   .isSigned = isSigned,
+                   .hasRipples = true,
+                   .significantBits = significantBits},
+                  [&](unsigned int y) { return planes::row(target, y); });
     return colors > 1 || grey.convert(image, image.getColorSpace());
 }
 

@@ -73,7 +73,11 @@ public:
         }
         png_read_end(_png, _info);
         if (isDeep) {
-            reduceToBytes({width, height, image.getBytesPerPixel(), deepRow, false, statedBits()},
+            reduceToBytes({.width = width,
+                           .height = height,
+                           .channels = image.getBytesPerPixel(),
+                           .row = deepRow,
+                           .significantBits = statedBits()},
                           [&](unsigned int y) { return planes::row(image, y); });
         }
         return true;

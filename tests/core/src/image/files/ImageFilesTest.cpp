@@ -279,8 +279,9 @@ TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
 
 TEST_F(ImageFiles, TwelveBitsOfASensorFillTheRange) {
     runPython(kPillow, {"make", _folder.path()});
+    const std::string jpeg2000 = "JP2OpenJPEG -co REVERSIBLE=YES -co QUALITY=100 -co YCC=NO";
     const std::pair<const Format&, std::string> cases[] = {
-        {kPng, "PNG"}, {kJpeg2000, "JP2OpenJPEG -co REVERSIBLE=YES -co QUALITY=100 -co YCC=NO"}};
+        {kPng, "PNG"}, {kJpeg2000, jpeg2000}, {kJpeg2000, jpeg2000 + " -ot Int16"}};
     for (const auto& [format, driver] : cases) {
         for (const std::string name : {"grey.png", "rgb.png"}) {
             const std::string path = _folder / ("deep." + format.extension);

@@ -103,9 +103,10 @@ def make(folder):
     (folder / "seabed.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     # A picture by night, with samples as the sensor gave them and as they are scaled to 16 bits.
-    levels = np.array(grey) // 8
-    for name, factor in [("night.png", 16), ("scaled.png", 256)]:
-        Image.fromarray(levels.astype(np.uint16) * factor).save(folder / name)
+    levels = np.array(grey) // 16
+    samples = levels * np.uint16(16) + np.random.default_rng(2).integers(0, 16, levels.shape, np.uint16)
+    for name, factor in [("night.png", 1), ("scaled.png", 16)]:
+        Image.fromarray(samples * np.uint16(factor)).save(folder / name)
         (folder / name).write_bytes(with_stated_bits((folder / name).read_bytes(), 12))
         (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
