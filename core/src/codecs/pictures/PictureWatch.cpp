@@ -15,6 +15,12 @@ constexpr std::uint64_t kReorderingReach = 90000;
 /// Pictures of H.264 wait for at most 16 others.
 constexpr std::size_t kMostRecent = 32;
 
+/// Of temporal_reference in MPEG-2, which begins again behind 1023.
+int stepBetween(int place, int later) {
+    constexpr int kPlaces = 1024;
+    return (later - place + kPlaces) % kPlaces;
+}
+
 }  // namespace
 
 void PictureWatch::follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
@@ -55,19 +61,40 @@ bool PictureWatch::isOutOfPlace(const Picture& picture) const {
     if (_codec != VideoCodec::MPEG2) {
         return ((*header.place - *_referencePlace) & _headers.largestFrameNum()) > 1;
     }
-    constexpr int kPlaces = 1024, kFurthest = 8;
-    if (!header.isReference && !_hasUntimedReference && picture.time > _latest) return true;
-    const int ahead = *header.place - *_referencePlace;
-    const int distance = ((header.isReference ? ahead : -ahead) + kPlaces) % kPlaces;
-    return distance == 0 || distance > kFurthest;
+    if (header.isReference && !_hasBidirectional) {
+        // Where some are missing, the numbers go on as far as the time. They always do so by more
+        // than one where B pictures have been taken out of the stream.
+        const int places = stepBetween(*_referencePlace, *header.place);
+        const std::int64_t time = distanceBetween(_last->decoded, picture.decoded);
+        return places > _referenceStep && _pictures.admits(time / places);
+    }
+    // Where a group was cut from those before it, what leans on them may have been left out.
+    const bool isCut = header.isReference && _shownPlace < 0 && *_referencePlace > 0;
+    if (!_shownPlace || isCut) return false;
+    const int shown = header.isReference ? *_referencePlace : *header.place;
+    return stepBetween(*_shownPlace, shown) != 1;
+}
+
+/// A reference lets the one before it be shown.
+void PictureWatch::notePlace(const PictureHeader& header) {
+    if (!header.isReference) {
+        _hasBidirectional = true;
+        _shownPlace = header.place;
+    } else if (header.beginsGroup) {
+        _shownPlace = -1;
+        _referencePlace = header.place;
+    } else if (header.place != _referencePlace) {  // or it is a second field
+        if (header.place && _referencePlace) {
+            _referenceStep = stepBetween(*_referencePlace, *header.place);
+        }
+        _shownPlace = std::exchange(_referencePlace, header.place);
+    }
 }
 
 /// Of a picture without a time, only the place among the others counts.
 void PictureWatch::addUntimed(const PictureHeader& header) {
     _hasBegun |= header.beginsGroup;
-    if (!header.isReference) return;
-    _referencePlace = header.place;
-    _hasUntimedReference = true;
+    notePlace(header);
 }
 
 void PictureWatch::add(const Picture& picture) {
@@ -96,11 +123,8 @@ void PictureWatch::add(const Picture& picture) {
     if (!std::exchange(_hasBegun, true) && isRefresh) awaitWhole(picture.offset);
 
     if (picture.time < _whole.time) noteDamage(picture.time);
-    if (isReference) {
-        _lastReference = picture.time;
-        _referencePlace = picture.header.place;
-        _hasUntimedReference = false;
-    }
+    if (isReference) _lastReference = picture.time;
+    notePlace(picture.header);
     _latest = _last ? std::max(_latest, picture.time) : picture.time;
     _last = picture;
     _recent.push_back(picture);
@@ -134,6 +158,7 @@ void PictureWatch::beginAnew() {
     _last.reset();
     _lastReference.reset();
     _referencePlace.reset();
+    _shownPlace.reset();
     _hasLost = _lacksReference = false;
     _waiting.reset();
     _headers.skip();

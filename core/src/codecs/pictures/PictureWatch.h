@@ -65,6 +65,7 @@ private:
     void addWaiting(const PictureHeader& header);
     void add(const Picture& picture);
     bool isOutOfPlace(const Picture& picture) const;
+    void notePlace(const PictureHeader& header);
     void awaitWhole(std::uint64_t offset);
     void noteDamage(std::uint64_t time);
     void noteError(std::uint64_t time);
@@ -77,8 +78,10 @@ private:
     std::optional<Picture> _last;
     std::deque<Picture> _recent;  ///< Those that may be yet to be shown, and a few more.
     std::optional<std::uint64_t> _lastReference;  ///< When it is shown.
-    std::optional<int> _referencePlace;
-    bool _hasUntimedReference = false;  ///< Since the last with a time.
+    std::optional<int> _referencePlace;           ///< Of the last one.
+    std::optional<int> _shownPlace;  ///< In MPEG-2, of the picture that is shown last so far.
+    int _referenceStep = 1;          ///< Between the places of the last two.
+    bool _hasBidirectional = false;  ///< Pictures that are shown before the last reference.
     Spacing _pictures;
     Spacing _references;
     bool _hasLost = false;
