@@ -21,6 +21,15 @@ constexpr std::size_t kMostReordered = 16;
 constexpr std::size_t kBufferingPeriod = 0;
 constexpr std::size_t kPictureTiming = 1;
 
+/// Whether such an H.264 unit comes before the slices of its picture (clause 7.4.1.2.3). Others, as
+/// those that only fill a constant rate, end the picture before.
+bool leadsPicture(int type) {
+    using codecs::h264::NALU;
+    constexpr int kPrefix = 14, kLastReserved = 18;
+    return (type >= NALU::SEI && type <= NALU::ACCESS_UNIT_DELIMITER) ||
+           (type >= kPrefix && type <= kLastReserved);
+}
+
 }  // namespace
 
 FrameWalk::FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource> video,
@@ -29,7 +38,8 @@ FrameWalk::FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource
       _end(range.end),
       _scanner(std::move(video),
                codecs::Container{codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM, pid},
-               {.from = range.start, .lookahead = kLookahead}) {}
+               {.from = range.start, .lookahead = kLookahead}),
+      _numbersPerFrame(times.codec() == codecs::VideoCodec::MPEG2 ? 1 : 2) {}
 
 auto FrameWalk::next() -> std::optional<Frame> {
     while (_waiting.size() <= kMostReordered) {
@@ -38,12 +48,22 @@ auto FrameWalk::next() -> std::optional<Frame> {
         _times.codec() == codecs::VideoCodec::MPEG2 ? readMPEG2(*unit) : readH264(*unit);
     }
     if (_waiting.empty()) return std::nullopt;
-    auto [frame, place, shown] = _waiting.front();
+    const Decoded first = _waiting.front();
+    Frame frame = first.frame;
     frame.isSettled = _waiting.size() > kMostReordered;
     _waiting.pop_front();
-    const bool isTimed = shown && !_waiting.empty() && _waiting.front().shown > shown;
-    if (isTimed) frame.fields = *_waiting.front().shown - *shown;
+    if (!_waiting.empty()) frame.fields = fieldsBetween(first, _waiting.front());
     return frame;
+}
+
+/// Until the second is shown, also where pictures between them are missing.
+std::int64_t FrameWalk::fieldsBetween(const Decoded& first, const Decoded& second) {
+    if (first.shown && second.shown > first.shown) return *second.shown - *first.shown;
+    constexpr std::int64_t kRestart = 1 << 16;  // Numbers that start again lie further apart.
+    const std::int64_t distance = second.number - first.number;
+    if (distance <= 0 || distance >= kRestart) return first.frame.fields;
+    _numbersPerFrame = std::min(_numbersPerFrame, distance);
+    return std::max(first.frame.fields, 2 * distance / _numbersPerFrame);
 }
 
 /// Of several frames in a packet, its time is that of the first.
@@ -57,11 +77,11 @@ std::optional<std::uint64_t> FrameWalk::takeTime(std::uint64_t offset) {
     return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->time) : std::nullopt;
 }
 
-void FrameWalk::add(Frame frame, std::int64_t place, std::optional<std::int64_t> shown) {
-    if (!_firstPlace) _firstPlace = place;
-    frame.isLeading = place < *_firstPlace;
-    const auto later = std::ranges::upper_bound(_waiting, place, {}, &Decoded::place);
-    _waiting.insert(later, {frame, place, shown});
+void FrameWalk::add(Decoded picture) {
+    if (!_firstPlace) _firstPlace = picture.place;
+    picture.frame.isLeading = picture.place < *_firstPlace;
+    const auto later = std::ranges::upper_bound(_waiting, picture.place, {}, &Decoded::place);
+    _waiting.insert(later, picture);
 }
 
 /// The second field of a frame has the number of the first.
@@ -76,17 +96,23 @@ void FrameWalk::readMPEG2(const codecs::StartCode& unit) {
                   kBidirectional = 3;
     const codecs::ByteSpan bytes = unit.bytes;
     _hasBegun |= bytes[0] == kSequence;
-    if (bytes[0] == kGroup) _firstField.reset();
+    if (bytes[0] == kGroup) {
+        _firstField.reset();
+        _groupStart = _lastNumber + 1;
+    }
     if (bytes[0] == kExtension) readMPEG2Extension(bytes);
     if (bytes[0] != kPicture || bytes.size() < 3) return;
-    if (isSecondField(bytes[1] << 2 | bytes[2] >> 6)) return;
+    const int placeInGroup = bytes[1] << 2 | bytes[2] >> 6;
+    if (isSecondField(placeInGroup)) return;
     const auto time = takeTime(unit.offset);
     if (!_hasBegun) return;
     // Pictures that lean on later ones are shown before the last of those.
     const bool isReference = (bytes[2] >> 3 & 7) != kBidirectional;
     _references += isReference;
     _lastPlace = 2 * _references - !isReference;
-    add({time}, _lastPlace);
+    const std::int64_t number = _groupStart + placeInGroup;
+    if (isReference) _lastNumber = number;
+    add({.frame = {time}, .place = _lastPlace, .number = number});
 }
 
 /// ISO/IEC 13818-2 clauses 6.2.2.3 and 6.2.3.1.
@@ -108,13 +134,13 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     if (!nalu.set(bytes.data(), static_cast<unsigned int>(bytes.size()), false)) return;
     // Its time is that of the packet in which the first unit of the picture begins.
     const auto slice = _slices.read(nalu);
-    if (!slice && !_beginning) _beginning = unit.offset;
+    if (leadsPicture(nalu.getType()) && !_beginning) _beginning = unit.offset;
     if (nalu.getType() == NALU::SEI) {
         if (!_timing) _timing = findMessage(nalu, kPictureTiming);
         _beginsPeriod |= findMessage(nalu, kBufferingPeriod).has_value();
     }
     const bool isUnknown = !slice && nalu.getType() <= NALU::IDR_SLICE;
-    if (isUnknown) takeTime(*std::exchange(_beginning, std::nullopt));
+    if (isUnknown) takeTime(std::exchange(_beginning, std::nullopt).value_or(unit.offset));
     if (!slice || slice->getRedundantPicCnt() > 0) return;
     const std::uint64_t offset = std::exchange(_beginning, std::nullopt).value_or(unit.offset);
     const Timing timing = readTiming(std::exchange(_timing, std::nullopt));
@@ -125,11 +151,14 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     const bool goesOn = std::exchange(_lastPicture, picture) == picture;
     if (goesOn && slice->getFirstMBInSlice() != 0) return;
 
-    const std::int32_t order = _order.next(picture, avc::OrderRules(_slices.sequence()));
+    const avc::OrderRules rules(_slices.sequence());
+    const std::int32_t order = _order.next(picture, rules);
     if (!slice->getFieldPicFlag()) _firstField.reset();
     if (slice->getFieldPicFlag() && isSecondField(static_cast<int>(slice->getFrameNum()))) return;
     _references += picture.restartsOrder();
-    add({takeTime(offset), timing.fields}, (_references << 32) + order, timing.shown);
+    const std::int64_t place = (_references << 32) + order;
+    const bool isCounted = rules.type == 0;  // Or it follows from the numbers of references.
+    add({{takeTime(offset), timing.fields}, place, timing.shown, isCounted ? place : 0});
 }
 
 /// From pic_struct (H.264 table D-1) in the picture's timing message. Where the rate may vary, the

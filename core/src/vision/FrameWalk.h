@@ -33,6 +33,7 @@ private:
         Frame frame;
         std::int64_t place;                 ///< Rises in the order in which they are shown.
         std::optional<std::int64_t> shown;  ///< When that is, in fields, if the stream says so.
+        std::int64_t number = 0;  ///< As the stream counts the frames in that order, if it does.
     };
     struct Timing {
         int fields = 2;
@@ -45,7 +46,8 @@ private:
     Timing readTiming(const std::optional<codecs::Bytes>& message);
     bool isSecondField(int picture);
     std::optional<std::uint64_t> takeTime(std::uint64_t offset);
-    void add(Frame frame, std::int64_t place, std::optional<std::int64_t> shown = {});
+    void add(Decoded picture);
+    std::int64_t fieldsBetween(const Decoded& first, const Decoded& second);
 
     const VideoTimes& _times;
     std::uint64_t _end;
@@ -57,6 +59,9 @@ private:
     std::optional<avc::SlicedPicture> _lastPicture;
     std::int64_t _references = 0;  ///< In MPEG-2; in H.264, the pictures that begin anew.
     std::int64_t _lastPlace = 0;   ///< Of the last MPEG-2 picture.
+    std::int64_t _groupStart = 0;  ///< The number of the first picture that an MPEG-2 group shows.
+    std::int64_t _lastNumber = 0;  ///< Of the last reference, which a group shows last.
+    std::int64_t _numbersPerFrame;
     bool _hasBegun = false;
     bool _isProgressive = false;
     std::optional<codecs::Bytes> _timing;     ///< Of the next H.264 picture.

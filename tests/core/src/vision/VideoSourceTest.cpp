@@ -427,8 +427,10 @@ TEST(VideoSource, KeepsOrderAfterLostPacketsAndTellsWhichFramesTheyHarm) {
     }
 }
 
-TEST(VideoSource, TellsOfBPicturesThatAreShownBeforeTheDamagedOneBehindThem) {
-    for (const char* const options : {"-c:v mpeg2video -q:v 1", "-x264-params qp=6:b-adapt=0"}) {
+TEST(VideoSource, TellsWhatALossHarmsThatThePacketCountersMiss) {
+    // Of B pictures that are shown before the damaged one behind them, and where one is missing.
+    for (const char* const options :
+         {"-c:v mpeg2video -q:v 1", "-x264-params qp=6:b-adapt=0", "-c:v mpeg2video -bf 0"}) {
         const Clip whole({.frames = 60, .keyInterval = 20, .bFrames = 2, .options = options});
         Player player(whole.path());
         ASSERT_EQ(player.source.initialize(), SUCCESS);
@@ -541,6 +543,38 @@ TEST(VideoSource, KnowsTheTimesOfFramesThatHaveNone) {
             }
         }
     }
+}
+
+TEST(VideoSource, KnowsTheTimesOfTheLastFramesOfAClipThatLacksOthersBetweenThem) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip whole({.video = codec, .frames = 60, .keyInterval = 30, .bFrames = 3});
+        Player player(whole.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        // Few pictures have a time, and the clip ends behind one that is shown after later ones.
+        const auto packets = test::probePackets(whole.path());
+        for (std::size_t end = 20; end < 36; ++end) {
+            test::Bytes stream = whole.bytes();
+            dropTimes(stream);
+            stream.resize(*packets.at(end).position);
+            const Clip clip(stream);
+            Player sparse(clip.path());
+            ASSERT_EQ(sparse.source.initialize(), SUCCESS);
+            for (const Frame& frame : sparse.readToEnd()) {
+                EXPECT_EQ(std::ranges::count(all, frame), 1) << codec << end << frame.timestamp;
+            }
+        }
+    }
+}
+
+TEST(VideoSource, KnowsTheLastTimeOfVideoThatIsFilledUpToAConstantRate) {
+    const Clip clip({.bFrames = 2,
+                     .options = "-b:v 1000k -x264-params "
+                                "nal-hrd=cbr:filler=1:vbv-maxrate=1000:vbv-bufsize=1000"});
+    Player player(clip.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    const double seconds = player.source.getDurationSeconds();
+    EXPECT_DOUBLE_EQ(seconds, playingTime(player.readToEnd()));
 }
 
 TEST(VideoSource, KnowsTheTimesOfFramesWhereOnlyTheFirstHasOne) {
