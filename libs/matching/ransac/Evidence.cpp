@@ -56,17 +56,31 @@ struct CommonMotion {
     double noise;  ///< The variance of strays along an axis, where that of the positions is 1.
 };
 
+std::ptrdiff_t countBelow(const std::vector<double>& errors, double squaredError) {
+    return std::ranges::count_if(errors, [&](double error) { return error < squaredError; });
+}
+
+/// The last of the nearest quarter, when that comes first. -1 where no error is finite.
+std::ptrdiff_t endOfQuarter(const std::vector<double>& errors) {
+    return std::min<std::ptrdiff_t>(errors.size() / 4, countBelow(errors, HUGE_VAL) - 1);
+}
+
+/// Takes less time than sorting all of them.
+void putNearestQuarterFirst(std::vector<double>& errors) {
+    const auto quarter = endOfQuarter(errors);
+    if (quarter >= 0) std::ranges::nth_element(errors, errors.begin() + quarter);
+}
+
 /// The share of `errors` below `squaredError`. Few lie near zero: there it falls with the area, or
 /// with the distance, from that of the nearest quarter.
 double shareBelow(const std::vector<double>& errors, double squaredError, int dimensions) {
-    const auto finite = std::ranges::lower_bound(errors, HUGE_VAL) - errors.begin();
-    const auto quarter = std::min<std::ptrdiff_t>(errors.size() / 4, finite - 1);
+    const auto quarter = endOfQuarter(errors);
     if (quarter < 0) return 1.0 / (1 + errors.size());
     const double size = errors.size(), reach = errors[quarter];
     if (squaredError < reach) {
         return (quarter + 1) / size * std::pow(squaredError / reach, 0.5 * dimensions);
     }
-    return (std::ranges::lower_bound(errors, squaredError) - errors.begin()) / size;
+    return countBelow(errors, squaredError) / size;
 }
 
 }  // namespace
@@ -98,7 +112,9 @@ Evidence::Evidence(Matches matches, const SquaredError& error, Bounds bounds) : 
         const tnl_vector_2 turned(-motion.strays(j, 1), motion.strays(j, 0));
         add(_astray, {a, motion.places.row(i).transpose() + turned, weight});
     }
-    for (auto* errors : {&_errors, &_atRandom, &_astray}) std::ranges::sort(*errors);
+    std::ranges::sort(_errors);
+    putNearestQuarterFirst(_atRandom);
+    putNearestQuarterFirst(_astray);
 }
 
 // Matches may agree far more closely than the threshold asks.

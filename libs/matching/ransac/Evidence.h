@@ -43,8 +43,9 @@ private:
 
     Bounds _bounds;
     bool _moveAlike;
-    // Ascending squared errors: of the matches, of points paired at random, and of strays.
-    std::vector<double> _errors, _atRandom, _astray;
+    std::vector<double> _errors;  ///< Of the matches, squared and ascending.
+    /// Of points paired at random, and of strays. The nearest quarter comes first.
+    std::vector<double> _atRandom, _astray;
 };
 
 }  // namespace Tessel

@@ -254,6 +254,7 @@ void RANSACBase::refitBest() {
     if (!fitsMoreThanSamples()) return;
     const int searched = _numHypotheses;
     _isRefitting = true;
+    _refitted.clear();
     for (const double reach : {1.0, kNearMiss, kFarMiss}) {
         if (reach == kFarMiss && (errorDimensions() == 1 || hasMajority())) break;
         double score = HUGE_VAL;
@@ -275,9 +276,15 @@ void RANSACBase::refitFrom(double reach) {
 bool RANSACBase::refitWithin(double bound) {
     std::vector<bool> mask;
     for (const Pair& pair : _pairs) mask.push_back(_fitted(pair) < bound);
+    if (mask == _refitted) {  // As where all matches agree.
+        _fitted = _refit;
+        return true;
+    }
     const Sample near = pairsIn(mask);
     if (std::ssize(near.a) <= _sampleSize) return false;
     tryFit(near);
+    _refitted = std::move(mask);
+    _refit = _fitted;
     return true;
 }
 

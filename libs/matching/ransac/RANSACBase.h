@@ -141,6 +141,8 @@ private:
     Evidence::SquaredError _bestError;
     bool _isRefitting = false;
     Evidence::SquaredError _fitted;  ///< That of the last relation while refitting.
+    std::vector<bool> _refitted;     ///< The matches of the last refit,
+    Evidence::SquaredError _refit;   ///< and its squared error.
 };
 
 template <class Error>

@@ -72,7 +72,7 @@ double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, doubl
 }
 
 double ChanceOfMismatch(int size, const std::function<double(int, int)>& squaredError,
-                        double threshold, double width) {
+                        double threshold, double width, int pairs) {
     const auto error = [&](int i, int j) {
         const double e = squaredError(i, j);
         return std::isnan(e) ? HUGE_VAL : e;
@@ -84,15 +84,14 @@ double ChanceOfMismatch(int size, const std::function<double(int, int)>& squared
         if (const double e = error(i, i); e > least) mismatches.push_back(e);
     }
     // Or the points lie close together.
-    constexpr int kPairs = 6000;
-    std::vector<double> pairs;
-    const int farthest = (size - 1) / 2, shifts = std::clamp(kPairs / size, 1, farthest);
+    std::vector<double> paired;
+    const int farthest = (size - 1) / 2, shifts = std::clamp(pairs / size, 1, farthest);
     for (int k = 1; k <= shifts; ++k) {
         const int shift = static_cast<int>(std::int64_t{k} * farthest / shifts);
-        for (int i = 0; i < size; ++i) pairs.push_back(error(i, (i + shift) % size));
+        for (int i = 0; i < size; ++i) paired.push_back(error(i, (i + shift) % size));
     }
     // The model has come to where they lie densest.
     constexpr double kGain = 1.5;
     return std::max(kGain * ChanceOfInlier(std::move(mismatches), threshold, width, least),
-                    ChanceOfInlier(std::move(pairs), threshold, width));
+                    ChanceOfInlier(std::move(paired), threshold, width));
 }

@@ -20,6 +20,6 @@ double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, doubl
                       double least = 0);
 
 /// The same for the matches of a search, of which `squaredError(i, j)` is that of one with the
-/// place of the i-th and the partner of the j-th.
+/// place of the i-th and the partner of the j-th. About as many as `pairs` of these are looked at.
 double ChanceOfMismatch(int size, const std::function<double(int, int)>& squaredError,
-                        double threshold, double width);
+                        double threshold, double width, int pairs = 6000);

@@ -186,8 +186,13 @@ bool ResectionRANSAC::isBeyondChance() const {
     const int hits = static_cast<int>(m_best.count / repeated) - sampleSize();
     if (hits <= 0) return false;
     const auto error = [this](int i, int j) { return squaredError(m_best.camera, i, j); };
-    return IsBeyondChance(hits, places, ChanceOfMismatch(size(), error, kThreshold, HUGE_VAL),
-                          m_candidates);
+    // Where most agree, a few pairs show that not even one mismatch in five would.
+    constexpr double kHighChance = 0.2;
+    constexpr int kFewPairs = 1000, kManyPairs = 6000;
+    const int pairs =
+        IsBeyondChance(hits, places, kHighChance, m_candidates) ? kFewPairs : kManyPairs;
+    return IsBeyondChance(
+        hits, places, ChanceOfMismatch(size(), error, kThreshold, HUGE_VAL, pairs), m_candidates);
 }
 
 // Inliers in a corner of the picture, or nearly on a line, all but fit many cameras.
