@@ -10,6 +10,7 @@
 #include <numeric>
 
 #include "core/src/vision/mosaic/video/layout/GrossErrors.h"
+#include "core/src/vision/mosaic/video/layout/HillErrors.h"
 #include "core/src/vision/mosaic/video/layout/LayoutGeometry.h"
 #include "core/src/vision/mosaic/video/layout/SharedErrors.h"
 #include "libs/numerics/tnl_median.h"
@@ -76,40 +77,13 @@ tnl_vector_2 placeBelow(const Homography& toGround, double focalLength) {
     return (toGround * (toPicture * down)).hnormalized();
 }
 
-/// What a registration between two frames errs by, as changes of frame `b`. Ground that lies higher
-/// or lower than the plane, or slopes, seems to move along the way of the camera. The same hill
-/// stays in view for about a width of that way, over which all registrations err alike. Independent
-/// errors add up to as much, however many there are, where their variances grow with the way rather
-/// than with its square.
-ChangeMap registrationCovariance(const ChangeMap& cornerMoves, const Homography& a,
-                                 const Homography& b, double focalLength, double relief) {
-    ChangeMap covariance =
-        kRegistrationError * kRegistrationError * (cornerMoves.transpose() * cornerMoves).inverse();
-    const tnl_vector_2 way = placeBelow(b, focalLength) - placeBelow(a, focalLength);
-    const double share = way.isZero() ? 0 : relief / std::sqrt(way.norm());
-    const tnl_vector_3 wayInPicture = b.inverse().leftCols<2>() * way;
-    const tnl_vector_2 centre = b.col(2).hnormalized();
-    // As high at half a width from the centre as elsewhere throughout.
-    for (const auto& height :
-         {Eigen::RowVector3d(b.row(2)), Eigen::RowVector3d(2 * (b.row(0) - centre.x() * b.row(2))),
-          Eigen::RowVector3d(2 * (b.row(1) - centre.y() * b.row(2)))}) {
-        const FrameChange change =
-            share * growthOfChange(Homography::Identity(), wayInPicture * height);
-        covariance += change * change.transpose();
-    }
-    return covariance;
-}
-
 /// How changes of a frame move its corners on the ground, of which each has two rows.
 ChangeMap cornerMoves(const Homography& toGround, const std::array<tnl_vector_2, 4>& corners) {
     ChangeMap moves;
     for (int change = 0; change < EChangeCount; ++change) {
-        const Homography G = toGround * generatorOf(FrameChange::Unit(change));
+        const Homography growth = toGround * generatorOf(FrameChange::Unit(change));
         for (int i = 0; i < 4; ++i) {
-            const tnl_vector_3 place = toGround * corners[i].homogeneous();
-            const tnl_vector_3 moved = G * corners[i].homogeneous();
-            moves.block<2, 1>(2 * i, change) =
-                (moved.head<2>() - moved.z() * place.hnormalized()) / place.z();
+            moves.block<2, 1>(2 * i, change) = moveOf(corners[i], toGround, growth);
         }
     }
     return moves;
@@ -234,6 +208,9 @@ struct Expectations {
     SingleErrors variances;
     double trustInMetadata;
     Sequence sequence;
+
+    /// Its focal length, as the footprints show it.
+    double lens() const { return explainer.explainNothing().focalLength; }
 };
 
 /// Places the frames and finds the shared errors together, after Gauss and Newton. Its homographies
@@ -252,13 +229,7 @@ public:
           _variances(expected.variances),
           _apart(_footprints.size()),
           _wildness(_footprints.size()) {
-        const ChangeMap moves = cornerMoves(Homography::Identity(), corners);
-        for (const auto& [a, b, aToB] : _pairs) {
-            const ChangeMap information =
-                registrationCovariance(moves, _placed[a], _placed[b], _shared.focalLength, relief)
-                    .inverse();
-            _registrationWeights.push_back(information.llt().matrixU());
-        }
+        weighRegistrations(relief);
     }
 
     bool run(bool explains) {
@@ -329,6 +300,26 @@ public:
     }
 
 private:
+    /// By what they err as changes of their second frame. The same hill stays in view for about a
+    /// width of the camera's way, over which all registrations err alike. Independent errors add up
+    /// to as much, however many there are, where their variances grow with the way rather than with
+    /// its square.
+    void weighRegistrations(double relief) {
+        const ChangeMap moves = cornerMoves(Homography::Identity(), _corners);
+        const ChangeMap onPlane =
+            kRegistrationError * kRegistrationError * (moves.transpose() * moves).inverse();
+        const HillErrors hills(_corners);
+        for (const auto& [a, b, aToB] : _pairs) {
+            const tnl_vector_2 way = placeBelow(_placed[b], _shared.focalLength) -
+                                     placeBelow(_placed[a], _shared.focalLength);
+            ChangeMap covariance = onPlane;
+            if (!way.isZero()) {
+                covariance += relief * relief / way.norm() * hills.covariance(_placed[b], way);
+            }
+            _registrationWeights.push_back(covariance.inverse().llt().matrixU());
+        }
+    }
+
     void addRegistrations(NormalEquations& equations) const {
         for (std::size_t k = 0; k < _pairs.size(); ++k) {
             const auto& [a, b, aToB] = _pairs[k];
@@ -470,16 +461,120 @@ private:
     double _variance = 0;
 };
 
-struct Candidate {
-    GrossError error;
-    FootprintFit fit;
-    double cost;
+/// Takes widths of a frame about its centre for the unit of its pixels, and those of a footprint
+/// about the middle of all for that of the ground.
+class Units {
+public:
+    Units(const Homographies& frameToGround, const FrameRect& area)
+        : _frame(scaleAndShift(area.width(), (area.x0 + area.x1) / 2.0, (area.y0 + area.y1) / 2.0)),
+          _corners(MappedFrame(_frame.inverse(), area).corners()) {
+        tnl_vector_2 middle(0, 0);
+        for (const Homography& H : frameToGround) middle += (H * _frame.col(2)).hnormalized();
+        middle /= static_cast<double>(frameToGround.size());
+        _ground =
+            scaleAndShift(area.width() * MeanScale(area, frameToGround), middle.x(), middle.y());
+    }
+
+    double metresPerWidth() const { return _ground(0, 0); }
+    const std::array<tnl_vector_2, 4>& corners() const { return _corners; }
+
+    Homographies toWidths(const Homographies& frameToGround) const {
+        Homographies result;
+        for (const Homography& H : frameToGround) {
+            result.push_back(unitScaled(_ground.inverse() * H * _frame));
+        }
+        return result;
+    }
+    std::vector<MeasuredPair> toWidths(const std::vector<MeasuredPair>& pairs) const {
+        std::vector<MeasuredPair> result;
+        for (const auto& [a, b, aToB] : pairs) {
+            result.push_back({a, b, unitScaled(_frame.inverse() * aToB * _frame)});
+        }
+        return result;
+    }
+    Homography toPixels(const Homography& placed) const {
+        return normalised(_ground * placed * _frame.inverse());
+    }
+
+private:
+    Homography _frame, _ground;
+    std::array<tnl_vector_2, 4> _corners;
 };
 
 double rarityOf(const GrossError& error) {
     constexpr double kSmall = 0.01;
     const double turn = error.turn / kSmall, scale = std::log(error.scale) / kSmall;
     return std::log1p(turn * turn) + std::log1p(scale * scale);
+}
+
+struct Candidate {
+    GrossError error;
+    FootprintFit fit;
+    double cost;
+    double costOfRelief;
+};
+
+/// Fits over ground of one relief, with footprints that err singly, alike, and grossly. Leaves out
+/// what contradicts the metadata.
+std::vector<Candidate> fitOver(double relief, const Homographies& footprints,
+                               const GrossError& gross, const std::vector<MeasuredPair>& pairs,
+                               const std::array<tnl_vector_2, 4>& corners,
+                               const Expectations& expected) {
+    std::vector<Candidate> candidates;
+    const auto tryOut = [&](const GrossError& error, bool explains) {
+        Homographies corrected = freeOf(error, expected.lens(), footprints);
+        Homographies start = withoutWildOnes(corrected, pairs);
+        FootprintFit fit(std::move(start), std::move(corrected), pairs, corners, expected, relief);
+        if (!fit.run(explains) || fit.isContradicted()) return;
+        const double rarity = rarityOf(error);
+        const double cost = fit.cost() + rarity, costOfRelief = fit.costOfRelief() + rarity;
+        if (!std::isfinite(costOfRelief)) return;
+        candidates.push_back({error, std::move(fit), cost, costOfRelief});
+    };
+    tryOut({}, false);
+    tryOut({}, true);
+    if (!gross.isNone()) tryOut(gross, true);
+    return candidates;
+}
+
+/// Those over the likeliest ground.
+std::vector<Candidate> findCandidates(const Homographies& footprints,
+                                      const std::vector<MeasuredPair>& pairs,
+                                      const std::array<tnl_vector_2, 4>& corners,
+                                      const Expectations& expected) {
+    const GrossError gross = findGrossError(footprints, pairs, expected.lens(),
+                                            3 * std::sqrt(expected.variances[ESingleEast]));
+    std::vector<Candidate> likeliest;
+    double least = kInfiniteCost;
+    for (const double relief : kReliefs) {
+        std::vector<Candidate> candidates =
+            fitOver(relief, footprints, gross, pairs, corners, expected);
+        if (candidates.empty()) continue;
+        const double cost =
+            std::ranges::min_element(candidates, {}, &Candidate::costOfRelief)->costOfRelief;
+        if (cost >= least) continue;
+        least = cost;
+        likeliest = std::move(candidates);
+    }
+    return likeliest;
+}
+
+/// Two standard deviations, by the doubt of each candidate and by how far they lie apart.
+double doubtAbout(const Candidate& best, const std::vector<Candidate>& candidates) {
+    double variance = 0, total = 0;
+    for (const Candidate& other : candidates) {
+        const double likelihood = std::exp((best.cost - other.cost) / 2);
+        variance += likelihood * (other.fit.variance() + best.fit.squaredDistance(other.fit));
+        total += likelihood;
+    }
+    return 2 * std::sqrt(variance / total);
+}
+
+FootprintErrors errorsOf(const Candidate& candidate) {
+    FootprintErrors errors = candidate.fit.errors();
+    errors.turn = std::remainder(errors.turn + candidate.error.turn, 2 * std::numbers::pi);
+    errors.scale *= candidate.error.scale;
+    return errors;
 }
 
 }  // namespace
@@ -489,76 +584,25 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& tim
                      double fittingCoefficient, FootprintErrors& errors) {
     errors = {};
     if (frameToGround.empty() || !(fittingCoefficient > 0)) return true;
+
+    const Units units(frameToGround, activeArea);
+    const Homographies footprints = units.toWidths(frameToGround);
+    const std::vector<MeasuredPair> pairsInWidths = units.toWidths(pairs);
     // Neighbours err alike, and count for less than their number.
     const double trustInMetadata = 10 * (1 - fittingCoefficient) / fittingCoefficient;
+    const Expectations expected{ErrorExplainer(footprints, units.metresPerWidth()),
+                                ordinaryVariances(units.metresPerWidth()), trustInMetadata,
+                                Sequence(times)};
+    const std::vector<Candidate> candidates =
+        findCandidates(footprints, pairsInWidths, units.corners(), expected);
+    if (candidates.empty()) return false;
 
-    const Homography U = scaleAndShift(activeArea.width(), (activeArea.x0 + activeArea.x1) / 2.0,
-                                       (activeArea.y0 + activeArea.y1) / 2.0);
-    tnl_vector_2 middle(0, 0);
-    for (const Homography& H : frameToGround) middle += (H * U.col(2)).hnormalized();
-    middle /= static_cast<double>(frameToGround.size());
-    const Homography G = scaleAndShift(activeArea.width() * MeanScale(activeArea, frameToGround),
-                                       middle.x(), middle.y());
-    const auto normalisedAll = [&](const Homographies& set) {
-        Homographies result;
-        for (const Homography& H : set) result.push_back(unitScaled(G.inverse() * H * U));
-        return result;
-    };
-    const Homographies footprints = normalisedAll(frameToGround);
-    std::vector<MeasuredPair> inWidths;
-    for (const auto& [a, b, aToB] : pairs) {
-        inWidths.push_back({a, b, unitScaled(U.inverse() * aToB * U)});
-    }
-    const double metres = G(0, 0);
-    const Expectations expected{ErrorExplainer(footprints, metres), ordinaryVariances(metres),
-                                trustInMetadata, Sequence(times)};
-    const double lens = expected.explainer.explainNothing().focalLength;
-    const auto corners = MappedFrame(U.inverse(), activeArea).corners();
-
-    const auto tryOut = [&](const GrossError& error, bool explains, double relief,
-                            std::vector<Candidate>& candidates) {
-        Homographies corrected = freeOf(error, lens, footprints);
-        Homographies start = withoutWildOnes(corrected, inWidths);
-        FootprintFit fit(std::move(start), std::move(corrected), inWidths, corners, expected,
-                         relief);
-        if (!fit.run(explains)) return kInfiniteCost;
-        const double cost = fit.cost() + rarityOf(error);
-        const double costOfRelief = fit.costOfRelief() + rarityOf(error);
-        if (!std::isfinite(costOfRelief)) return kInfiniteCost;
-        candidates.push_back({error, std::move(fit), cost});
-        return costOfRelief;
-    };
-    const GrossError gross =
-        findGrossError(footprints, inWidths, lens, 3 * std::sqrt(expected.variances[ESingleEast]));
-    std::vector<Candidate> candidates;
-    double least = kInfiniteCost;
-    for (const double relief : kReliefs) {
-        std::vector<Candidate> tried;
-        double cost = tryOut({}, false, relief, tried);
-        cost = std::min(cost, tryOut({}, true, relief, tried));
-        if (!gross.isNone()) cost = std::min(cost, tryOut(gross, true, relief, tried));
-        if (cost == kInfiniteCost) continue;
-        if (cost > least) break;
-        least = cost;
-        candidates = std::move(tried);
-    }
-    const auto cheapest = std::ranges::min_element(candidates, {}, &Candidate::cost);
-    if (cheapest == candidates.end() || cheapest->fit.isContradicted()) return false;
-
-    const Candidate& best = *cheapest;
+    const Candidate& best = *std::ranges::min_element(candidates, {}, &Candidate::cost);
     for (std::size_t k = 0; k < frameToGround.size(); ++k) {
-        frameToGround[k] = normalised(G * best.fit.placed()[k] * U.inverse());
+        frameToGround[k] = units.toPixels(best.fit.placed()[k]);
     }
-    errors = best.fit.errors();
-    errors.turn = std::remainder(errors.turn + best.error.turn, 2 * std::numbers::pi);
-    errors.scale *= best.error.scale;
-    double variance = 0, total = 0;
-    for (const Candidate& other : candidates) {
-        const double likelihood = std::exp((best.cost - other.cost) / 2);
-        variance += likelihood * (other.fit.variance() + best.fit.squaredDistance(other.fit));
-        total += likelihood;
-    }
-    errors.doubt = 2 * std::sqrt(variance / total);
+    errors = errorsOf(best);
+    errors.doubt = doubtAbout(best, candidates);
     return true;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <Eigen/Geometry>
+
 #include "core/src/vision/mosaic/video/support/Homographies.h"
 
 namespace Tarrow {
@@ -30,6 +32,14 @@ inline FrameChange growthOfChange(const Homography& H, const Homography& derivat
     const Homography G = derivative - H * derivative(2, 2);
     return FrameChange{G(0, 2), G(1, 2), (G(0, 0) + G(1, 1)) / 2, (G(1, 0) - G(0, 1)) / 2,
                        G(2, 0), G(2, 1), (G(0, 0) - G(1, 1)) / 2, (G(0, 1) + G(1, 0)) / 2};
+}
+
+/// How the image of `place` under `H` moves where `derivative` is added to that.
+inline tnl_vector_2 moveOf(const tnl_vector_2& place, const Homography& H,
+                           const Homography& derivative) {
+    const tnl_vector_3 image = H * place.homogeneous();
+    const tnl_vector_3 growth = derivative * place.homogeneous();
+    return (growth.head<2>() - growth.z() * image.hnormalized()) / image.z();
 }
 
 inline FrameChange changeOf(const Homography& H) {

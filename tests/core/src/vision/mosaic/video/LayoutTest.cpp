@@ -454,6 +454,40 @@ TEST(GeoregisteredFit, RegistrationsThatHillsBendDoNotOutweighTheMetadata) {
     EXPECT_LT(flight.errorOf(set), 0.1 * kRect.width() * MeanScale(kRect, flight.truth));
 }
 
+// A hilltop that frames see from all sides slants all of their registrations alike.
+TEST(GeoregisteredFit, HilltopsWithinTheFramesDoNotContradictTheMetadata) {
+    constexpr double kHeight = 1000, kTilt = std::numbers::pi / 4, kHill = 100, kLength = 1500;
+    Flight flight = orbit(kHeight, kTilt, 1.87);
+    const auto heightAt = [](const tnl_vector_2& p) {
+        const tnl_vector_2 phase = 2 * std::numbers::pi / kLength * p;
+        return kHill * std::sin(phase.x() + 1) * std::sin(phase.y());
+    };
+    const auto below = [](int frame) -> tnl_vector_2 {
+        const double angle = 2 * std::numbers::pi * frame / Flight::kFrames;
+        return Eigen::Rotation2Dd(angle) * tnl_vector_2(0, kHeight * std::tan(kTilt));
+    };
+    for (auto& [a, b, aToB] : flight.pairs) {
+        std::vector<tnl_vector_3> from, to;
+        for (int i = 0; i < 99; ++i) {
+            const tnl_vector_2 pixel(kRect.x1 * (i % 11) / 10.0, kRect.y1 * (i / 11) / 8.0);
+            const tnl_vector_2 onPlane = mapPoint(flight.truth[a], pixel);
+            tnl_vector_2 place = onPlane;
+            for (int round = 0; round < 20; ++round) {
+                place = onPlane + heightAt(place) / kHeight * (below(a) - onPlane);
+            }
+            const double height = heightAt(place);
+            const tnl_vector_2 seen = place + height / (kHeight - height) * (place - below(b));
+            from.push_back(tmv_homogenize(pixel));
+            to.push_back(tmv_homogenize(mapPoint(flight.truth[b].inverse(), seen)));
+        }
+        ASSERT_TRUE(tmv_H_from_matches(from, to, aToB));
+    }
+    Homographies set = flight.truth;
+    FootprintErrors errors;
+    ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
+    EXPECT_LT(flight.errorOf(set), 0.1 * kRect.width() * MeanScale(kRect, flight.truth));
+}
+
 // They all see the same hill, and err alike.
 TEST(GeoregisteredFit, NorDoManyRegistrationsOverLongHills) {
     constexpr double kStep = 0.05, kMetres = 100;
