@@ -13,6 +13,7 @@
 #include "core/src/vision/features/corners/HaarDescriptor.h"
 #include "libs/checks/Guarded.h"
 #include "libs/memory/HugePages.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision {
 namespace {
@@ -76,8 +77,8 @@ void dropEdge(cv::Mat_<float>& response, const Rectangle& region, const Size& pi
 /// ground is flat, or has straight edges, and shows nothing else. What has no noise at all, such as
 /// a black bar or a sky that is all white, does not tell.
 double findNoiseLevel(const cv::Mat_<float>& response) {
-    constexpr int kPart = 16;           // pixels a side, which is more than any grain has
-    constexpr double kHighestPeak = 3;  // of noise, as a multiple of its faintest twentieth
+    constexpr int kPart = 16;          // pixels a side, which is more than any grain has
+    constexpr float kHighestPeak = 3;  // of noise, as a multiple of most others
     const cv::Rect whole({}, response.size());
     std::vector<float> peaks;
     for (int y = 0; y < response.rows; y += kPart) {
@@ -88,9 +89,12 @@ double findNoiseLevel(const cv::Mat_<float>& response) {
         }
     }
     if (peaks.empty()) return 0;
-    const auto faint = peaks.begin() + std::ssize(peaks) / 20;
-    std::ranges::nth_element(peaks, faint);
-    return kHighestPeak * *faint;
+    const auto faintest = peaks.begin() + std::ssize(peaks) / 20;
+    std::ranges::nth_element(peaks, faintest);
+    // Compression leaves hardly any noise in some parts, and all of it in others.
+    const float highest = kHighestPeak * *faintest;
+    std::erase_if(peaks, [highest](float peak) { return peak > highest; });
+    return kHighestPeak * tnl_median(peaks);
 }
 
 /// Drops the maxima below `least`, but leaves the strongest `count`.
