@@ -16,6 +16,7 @@ public:
 
     /// The side of the square window, in pixels; at least 3.
     void set_window_size(int size) { m_window_size = size; }
+    int window_size() const { return m_window_size; }
     /// A level's search ends with a step shorter than this, in pixels.
     void set_threshold(float threshold) { m_threshold = threshold; }
     void set_max_iterations(int iterations) { m_max_iterations = iterations; }

@@ -52,7 +52,8 @@ public:
     //
     // The search starts at `offset` from each feature, and begins anew where its neighbours went if
     // it fails. A distance says how far from its start a feature ends when tracked back again; it
-    // is -1 if either search failed. A feature that ends more than a pixel away is lost.
+    // is -1 if either search failed, or found what does not look like the feature. A feature that
+    // ends more than a pixel away is lost.
     //
     // Features that come back just where they were left stay with what they showed at first, so
     // that the small errors of many frames do not add up.

@@ -1,11 +1,46 @@
 #include "core/src/image/kernels/PointFlow.h"
 
 #include <algorithm>
+#include <cmath>
+#include <opencv2/imgproc.hpp>
 
+#include "libs/imagecore/primitives/Views.h"
 #include "libs/numerics/tnl_median.h"
 
 namespace quarnel {
 namespace {
+
+using Patch = cv::Mat_<float>;
+
+/// The grey levels around a place, without their mean.
+Patch cutPatch(const tic_grey_image& image, const tnl_vector_2& middle, int window) {
+    Patch patch;
+    cv::getRectSubPix(tic_ipp::mat(image), {window, window}, cv::Point2d(middle.x(), middle.y()),
+                      patch, CV_32F);
+    patch.convertTo(patch, CV_32F, 1, -cv::mean(patch)[0]);  // faster than to subtract it
+    return patch;
+}
+
+/// All pixels of white noise, but the fewer the smoother a patch is.
+double countIndependentPixels(const Patch& patch) {
+    const int last = patch.cols - 1;
+    const double across =
+        cv::norm(patch.colRange(1, patch.cols), patch.colRange(0, last), cv::NORM_L2SQR);
+    const double down =
+        cv::norm(patch.rowRange(1, patch.rows), patch.rowRange(0, last), cv::NORM_L2SQR);
+    const double share = std::sqrt(across * down) / (2 * cv::norm(patch, cv::NORM_L2SQR));
+    return static_cast<double>(patch.total()) * std::min(share, 1.0);
+}
+
+/// Whether one is like the other, but for its brightness and contrast, and not by chance: the
+/// search leads to where even noise is most alike.
+bool resemble(const Patch& before, const Patch& now) {
+    constexpr double kDeviations = 4;  // of Fisher's transform of a correlation
+    constexpr double kLeast = 0.3, kEnough = 0.9;
+    const double correlation = before.dot(now) / (cv::norm(before) * cv::norm(now));
+    if (!(correlation > kLeast) || correlation > kEnough) return correlation > kEnough;
+    return std::atanh(correlation) * std::sqrt(countIndependentPixels(before)) > kDeviations;
+}
 
 /// How the points around a place moved, of those that were surely followed.
 class CommonMotion {
@@ -56,7 +91,7 @@ private:
 
 PointFlow::PointFlow(const tic_multiscale_lucas_kanade_ipp& search,
                      const tic_grey_pyramid& previous, const tic_grey_pyramid& current)
-    : _forward(search), _backward(search) {
+    : _forward(search), _backward(search), _previous(previous[0]), _current(current[0]) {
     _forward.set_pyramids(previous, current);
     _backward.set_pyramids(current, previous);
 }
@@ -76,10 +111,16 @@ std::vector<PointFlow::Track> PointFlow::followThereAndBack(const Points& starts
     _backward.track(ends, starts, origins, back, residuesBack);
     std::vector<Track> tracks;
     for (std::size_t i = 0; i < starts.size(); ++i) {
-        const double wayBack = there[i] && back[i] ? (origins[i] - starts[i]).norm() : -1;
+        const bool isFound = there[i] && back[i] && areAlike(starts[i], ends[i]);
+        const double wayBack = isFound ? (origins[i] - starts[i]).norm() : -1;
         tracks.push_back({ends[i], residues[i], wayBack});
     }
     return tracks;
+}
+
+bool PointFlow::areAlike(const tnl_vector_2& start, const tnl_vector_2& end) const {
+    const int window = _forward.window_size();
+    return resemble(cutPatch(_previous, start, window), cutPatch(_current, end, window));
 }
 
 /// A fast or repeating picture misleads the search for single points, but rarely for most.

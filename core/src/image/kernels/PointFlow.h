@@ -18,7 +18,8 @@ public:
 
         tnl_vector_2 end;
         float residue;
-        /// How far from its start it ends when followed back; -1 if it is lost there or on the way.
+        /// How far from its start it ends when followed back; -1 if it is lost there or on the way,
+        /// or what lies there does not look like it.
         double wayBack;
     };
     static constexpr double kLongestWayBack = 1;  // pixels
@@ -32,10 +33,13 @@ public:
 
 private:
     std::vector<Track> followThereAndBack(const Points& starts, const Points& guesses) const;
+    bool areAlike(const tnl_vector_2& start, const tnl_vector_2& end) const;
     void seekStrays(const Points& starts, std::vector<Track>& tracks) const;
 
     tic_multiscale_lucas_kanade_ipp _forward;
     tic_multiscale_lucas_kanade_ipp _backward;
+    tic_grey_image _previous;
+    tic_grey_image _current;
 };
 
 }  // namespace quarnel

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "core/src/vision/tracking/points/TrackingEngine.h"
 #include "quarnel/vision/FeatureDetector.h"
 #include "quarnel/vision/FeatureTracker.h"
@@ -183,6 +185,22 @@ TEST(FeatureTracker, LosesWhatItDoesNotFindInADullPicture) {
         EXPECT_GE(std::ranges::count_if(errors, [](double e) { return e < 1; }), right);
         EXPECT_LE(std::ranges::count_if(errors, [](double e) { return e > 3 && e < HUGE_VAL; }), 3);
     }
+}
+
+TEST(FeatureTracker, LosesPointsOfAPlainSkyWhoseNoiseChanges) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(200, 3);
+    const auto sky = [&](int, int) { return noise(random); };
+    const GreyFrame before({640, 480}, sky), after({640, 480}, sky);
+    Features points;
+    for (int y = 20; y < 460; y += 20) {
+        for (int x = 20; x < 620; x += 20) points.emplace_back(x, y, Size(15, 15));
+    }
+    FeatureTracker tracker;
+    ASSERT_TRUE(tracker.initialize(before, 20, 0.01, 15, 4));
+    ASSERT_TRUE(tracker.update(after));
+    ASSERT_TRUE(tracker.track(points));
+    EXPECT_LT(std::ranges::count_if(points, &Feature::isTracked), 7) << "one in a hundred";
 }
 
 TEST(FeatureTracker, StaysWithTheSceneInLongPansTurnsAndOrbits) {
