@@ -13,7 +13,7 @@ namespace quarnel::vision {
 
 namespace objects {
 class CameraPath;
-class Similarity;
+struct CameraChange;
 }  // namespace objects
 
 /// Follows `Rigid2DObject`s by correlating their last look around a predicted position, and places
@@ -78,7 +78,7 @@ private:
     /// Makes a picture the latest frame, if it is not that already.
     bool turnTo(const Image& picture, const std::list<Rigid2DObject*>& objects);
     /// How the camera has moved the picture since the object was tracked last.
-    objects::Similarity cameraFor(const Rigid2DObject& object) const;
+    objects::CameraChange cameraFor(const Rigid2DObject& object) const;
     /// In the latest frame. `objects` are all.
     bool trackOne(Rigid2DObject& object, double deltaT, const std::list<Rigid2DObject*>& objects);
     /// Tells the object where the others are.

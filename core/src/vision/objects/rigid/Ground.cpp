@@ -228,14 +228,15 @@ std::optional<Similarity> stepOf(const std::vector<Sample>& samples, const View&
 
 }  // namespace
 
-Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrinkage, float gain,
-               bool isWhole)
+Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrinkage,
+               const Tone& tone, bool isWhole)
     : _shrinkage(shrinkage),
-      _gain(gain),
+      _tone(tone),
       _isWhole(isWhole),
       _object(object.grown(kMargin)),
       _change(kLeastChange),
-      _frame(std::move(frame)) {
+      _frame(std::move(frame)),
+      _frameTone(tone) {
     _picture = pictureOf(surroundingsOf(_object));
     const Rectangle& area = _picture.area();
     for (int y = area.getY(); y < area.getTop(); ++y) {
@@ -245,7 +246,8 @@ Ground::Ground(std::shared_ptr<const Image> frame, const Box& object, int shrink
     }
 }
 
-Similarity Ground::follow(const Image& frame, const Similarity& camera) {
+Similarity Ground::follow(const Image& frame, const Similarity& camera, const Tone& tone) {
+    _tone = tone;
     std::vector<Sample> samples = surroundings(_picture, _object);
     const Similarity before = _placement;
     Rectangle area = moved(_picture.area(), before);
@@ -253,7 +255,7 @@ Similarity Ground::follow(const Image& frame, const Similarity& camera) {
         area = area.union_(moved(_picture.area(), motion.after(before)));
     }
     area.grow(kReach);
-    const View shown = View::of(frame, area, _shrinkage, _gain);
+    const View shown = View::of(frame, area, _shrinkage, _tone);
     _light = lightOf(samples, shown, _motion.after(before));
     for (Sample& sample : samples) {
         sample.colour *= _light;
@@ -313,7 +315,7 @@ View Ground::pictureOf(const Rectangle& area) const {
     const Rectangle& known = _picture.area();
     const bool isWhole = area.intersection(known) == area;
     const View frame =
-        isWhole ? View() : View::of(*_frame, moved(area, _framePlacement), _shrinkage, _gain);
+        isWhole ? View() : View::of(*_frame, moved(area, _framePlacement), _shrinkage, _frameTone);
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {
             Colour& pixel = picture.pixel(x, y);
@@ -332,7 +334,7 @@ View Ground::pictureOf(const Rectangle& area) const {
 }
 
 View Ground::compare(const Image& frame, const Rectangle& area) const {
-    View shown = View::of(frame, area, _shrinkage, _gain);
+    View shown = View::of(frame, area, _shrinkage, _tone);
     const Rectangle& visible = shown.area();
     const View ground = pictureOf(moved(visible, _origin));
     const auto light = static_cast<float>(_light);
@@ -363,7 +365,7 @@ const Colour* Ground::newcomerAt(double x, double y) const {
 
 void Ground::uncover(const Image& frame) {
     const Rectangle place = _object.bounds().intersection(_picture.area());
-    const View shown = View::of(frame, moved(place, _placement), _shrinkage, _gain);
+    const View shown = View::of(frame, moved(place, _placement), _shrinkage, _tone);
     for (int y = place.getY(); y < place.getTop(); ++y) {
         for (int x = place.getX(); x < place.getRight(); ++x) {
             const double u = _placement.x(x + 0.5, y + 0.5);
@@ -417,7 +419,7 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Box& object) {
     const Rectangle area = surroundingsOf(_object);
     View picture = pictureOf(area);
     View newcomers(area);
-    const View shown = View::of(*frame, moved(area, _placement), _shrinkage, _gain);
+    const View shown = View::of(*frame, moved(area, _placement), _shrinkage, _tone);
     double known = 0, below = 0;
     for (int y = area.getY(); y < area.getTop(); ++y) {
         for (int x = area.getX(); x < area.getRight(); ++x) {
@@ -446,6 +448,7 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Box& object) {
     _newcomers = std::move(newcomers);
     _frame = std::move(frame);
     _framePlacement = _placement;
+    _frameTone = _tone;
     _light = 1;
 }
 

@@ -12,18 +12,20 @@ namespace quarnel::vision {
 
 /// The ground around a moving object as it looks without the object, which is what tells the two
 /// apart: where the object is, the ground has changed. Frames are `RGB24` or YUV, and all
-/// coordinates those of frames that are `shrinkage` times smaller. All colours are multiplied by
-/// `gain`.
+/// coordinates those of frames that are `shrinkage` times smaller. Colours are those that
+/// `tone` makes of the first frame, and of the next ones in their light.
 class Ground {
 public:
     /// Unless `object` holds it all, limbs that stick out must not pass for ground that moves or
     /// for what is seen there now and then.
     Ground(std::shared_ptr<const Image> frame, const objects::Box& object, int shrinkage,
-           float gain = 1, bool isWhole = true);
+           const objects::Tone& tone = {}, bool isWhole = true);
 
     /// Finds the ground in the next frame, and returns its motion since the last one. That is the
-    /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise.
-    objects::Similarity follow(const Image& frame, const objects::Similarity& camera);
+    /// `camera`'s, unless what surrounds the object's last place clearly moves otherwise. The frame
+    /// is seen in the light that `tone` brings it into.
+    objects::Similarity follow(const Image& frame, const objects::Similarity& camera,
+                               const objects::Tone& tone = {});
     /// Whether the frame still shows it. After a cut, everything differs from the ground, and not
     /// just the object.
     bool isThere() const { return _isThere; }
@@ -55,7 +57,7 @@ private:
     void redraw();
 
     int _shrinkage;
-    float _gain;
+    objects::Tone _tone;  ///< Of the latest frame.
     bool _isWhole;
     // The picture stays as it began until the ground has grown much, for moving it in each frame
     // would blur it. Its fourth value is 1 where the ground has been seen without the object.
@@ -72,6 +74,7 @@ private:
     float _change;
     std::shared_ptr<const Image> _frame;  ///< The last that was learnt: the ground farther away.
     objects::Similarity _framePlacement;
+    objects::Tone _frameTone;
 };
 
 }  // namespace quarnel::vision

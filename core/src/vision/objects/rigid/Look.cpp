@@ -157,16 +157,16 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
            Fit fit)
     : _fit(fit),
       _shrinkage(shrinkageFor(region.getSize())),
-      _gain(fit == Fit::Tight ? gainFor(*frame, region, _shrinkage) : 1),
+      _tone(fit == Fit::Tight ? toneFor(*frame, region, _shrinkage) : Tone()),
       _frame(std::move(frame)),
       _size(shrunk(region.getSize(), _shrinkage)),
-      _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage, _gain,
+      _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage, _tone,
               fit == Fit::Tight),
       _usualEvidence(kInitialEvidence) {
     _start.centre = _pose.centre = centre * (1.0 / _shrinkage);
     Rectangle area = boxOf(_pose).bounds();
     area.grow(kSurroundings);
-    View shown = View::of(*_frame, area, _shrinkage, _gain);
+    View shown = View::of(*_frame, area, _shrinkage, _tone);
     const double width = region.getWidth() / static_cast<double>(_shrinkage);
     const double height = region.getHeight() / static_cast<double>(_shrinkage);
     const Box box(placementOf(_pose), width / 2, height / 2);
@@ -238,10 +238,13 @@ Look::Pose Look::moved(const Pose& pose, const Similarity& motion) {
             pose.light};
 }
 
-Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& camera) {
+Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& camera,
+                        const Tone& tone) {
     _frame = std::move(frame);
     _others.clear();
-    _groundMotion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage));
+    _lightChange = tone;
+    _tone = _tone.after(tone);
+    _groundMotion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage), _tone);
     _start = moved(_start, _groundMotion);
     _pose = moved(_pose, _groundMotion);
     return _groundMotion.zoomed(_shrinkage);
@@ -284,9 +287,11 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     Pose pose = other.look->_pose;
     pose.centre = other.centre * (1.0 / other.look->_shrinkage);
     Pose start = other.look->_start;
+    Tone tone = other.look->_tone;
     if (other.look->_frame != _frame) {
         pose.angle += other.look->expectedTurn();
         start = moved(start, _groundMotion.zoomed(zoom));
+        tone = tone.after(_lightChange);
     }
     const Box box(Similarity(pose.centre * (1 / zoom), pose.angle, pose.scale / zoom),
                   other.look->_size.getWidth() / 2.0, other.look->_size.getHeight() / 2.0);
@@ -295,8 +300,7 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     // Its details look otherwise in pictures of another size.
     Rectangle othersArea = other.look->boxOf(pose).bounds();
     othersArea.grow(1);
-    const View shownToOther =
-        View::of(*_frame, othersArea, other.look->_shrinkage, other.look->_gain);
+    const View shownToOther = View::of(*_frame, othersArea, other.look->_shrinkage, tone);
     const Sight own(*this, expected, Memory::First);
     const Sight others(*other.look, pose, Memory::All);
     // What both have had since the start, such as the gap between neighbours in a row, goes along
@@ -334,7 +338,7 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
 void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
     const bool isNeeded = _ground.known() < 1;
     const View shown =
-        isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage, _gain) : View();
+        isNeeded ? View::of(*_frame, boxOf(_start).bounds(), _shrinkage, _tone) : View();
     const Similarity place = placementOf(_start);
     _isExpected = !expected.empty();
     std::vector<Vector> errors{Vector()};
@@ -442,7 +446,7 @@ void Look::leaveGroundBehind(const Pose& found) {
     Pose pose = found;
     pose.centre = pose.centre * (1.0 / _shrinkage);
     if (_ground.known() == 1 || (pose.centre - _start.centre).getLength() < kLeastMotion) return;
-    const View shown = View::of(*_frame, boxOf(pose).bounds(), _shrinkage, _gain);
+    const View shown = View::of(*_frame, boxOf(pose).bounds(), _shrinkage, _tone);
     const Similarity place = placementOf(pose);
     for (Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
@@ -577,7 +581,7 @@ bool Look::isGround(const Pose& found) const {
     if ((pose.centre - _pose.centre).getLength() >= kStanding) return false;
     Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));
-    const View shown = View::of(*_frame, area, _shrinkage, _gain);
+    const View shown = View::of(*_frame, area, _shrinkage, _tone);
     const Similarity place = placementOf(pose);
     const Light lightOn(*this, pose);
     Palette own, here, rim;
@@ -610,7 +614,7 @@ bool Look::isLeftBehind(const Pose& pose) const {
     const auto light = static_cast<float>(_start.light * _ground.light());
     Rectangle area = boxOf(pose).bounds();
     area.grow(truncateTo<int>(2 * kMargin));
-    const View shown = View::of(*_frame, area, _shrinkage, _gain);
+    const View shown = View::of(*_frame, area, _shrinkage, _tone);
     const float changed = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
         // Its details may be a pixel off.
         const float usual = kNoise + squared(pixel.slopeX) + squared(pixel.slopeY);

@@ -62,10 +62,10 @@ public:
     Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Point<double>& centre,
          Fit fit = Fit::Tight);
 
-    /// Turns to the next frame, before which the `camera` has moved the picture. Returns how the
-    /// ground has moved.
+    /// Turns to the next frame, before which the `camera` has moved the picture, and which `tone`
+    /// brings into the light of the last one. Returns how the ground has moved.
     objects::Similarity follow(std::shared_ptr<const Image> frame,
-                               const objects::Similarity& camera);
+                               const objects::Similarity& camera, const objects::Tone& tone = {});
     /// Says that both show the same thing, or one a part of the other.
     void join(const Look& other) { _thing = other._thing; }
     bool isJoined(const Look& other) const { return _thing == other._thing; }
@@ -226,7 +226,10 @@ private:
 
     Fit _fit;
     int _shrinkage;
-    float _gain;  ///< Of all colours, so that grey levels count alike in any weather.
+    /// Brings the latest frame into the light of the first one, and lets grey levels count alike in
+    /// any weather.
+    objects::Tone _tone;
+    objects::Tone _lightChange;  ///< Since the last frame.
     std::shared_ptr<const Image> _frame;
     std::vector<Pixel> _pixels;
     std::vector<Point<double>> _outside;              ///< What is around its box, from the centre.

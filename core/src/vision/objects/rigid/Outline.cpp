@@ -180,7 +180,7 @@ Rectangle completed(const Image& frame, const Rectangle& region, int shrinkage) 
                         toPixel(kMostCutOff * size.getHeight()));
     Rectangle area = box;
     area.grow(std::max(most.width, most.height) + kBeyond);
-    const View shown = View::of(frame, area, shrinkage, gainFor(frame, region, shrinkage));
+    const View shown = View::of(frame, area, shrinkage, toneFor(frame, region, shrinkage));
     area = shown.area();
 
     const cv::Rect inBox = planes::toRect(box) - cv::Point(area.getX(), area.getY());

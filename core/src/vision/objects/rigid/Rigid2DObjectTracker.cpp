@@ -10,6 +10,7 @@
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/rigid/CameraPath.h"
 #include "core/src/vision/objects/rigid/GroundMotion.h"
+#include "core/src/vision/objects/rigid/LightChange.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "core/src/vision/objects/rigid/Outline.h"
 #include "libs/checks/Guarded.h"
@@ -156,7 +157,9 @@ bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DO
     }
     const auto grey = converted(*frame, Image::GREYSCALE);
     if (!grey) return false;
-    _camera = std::make_shared<CameraPath>(*_camera, _frame, groundMotion(*_greyFrame, *grey));
+    const Similarity motion = groundMotion(*_greyFrame, *grey);
+    _camera = std::make_shared<CameraPath>(
+        *_camera, _frame, CameraChange{motion, lightChange(*_frame, *frame, motion)});
     _previousFrame = std::exchange(_frame, frame);
     _greyFrame = grey;
     return true;
@@ -174,7 +177,7 @@ void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT,
         if (other->_course.searchingCount > 0 || object._look->isJoined(*other->_look)) continue;
         Vector place = other->_position;
         if (other->_look->frame() != _frame) {
-            if (other->_course.correction == Vector()) place = cameraFor(*other)(place);
+            if (other->_course.correction == Vector()) place = cameraFor(*other).motion(place);
             place = place + other->_course.velocity * deltaT;
         }
         others.push_back({other->_look.get(), place});
@@ -182,9 +185,9 @@ void Rigid2DObjectTracker::separate(Rigid2DObject& object, double deltaT,
     object._look->setOthers(std::move(others));
 }
 
-Similarity Rigid2DObjectTracker::cameraFor(const Rigid2DObject& object) const {
+CameraChange Rigid2DObjectTracker::cameraFor(const Rigid2DObject& object) const {
     const std::shared_ptr<const Image>& frame = object._look->frame();
-    return frame == _frame ? Similarity() : _camera->since(frame);
+    return frame == _frame ? CameraChange() : _camera->since(frame);
 }
 
 bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
@@ -209,11 +212,12 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
         course.standstill += deltaT;
         return true;
     }
-    const Similarity camera = cameraFor(object);
+    const auto [camera, tone] = cameraFor(object);
     course.lastPlace = object._position - correction;
     object.moveWithGround(object._look->follow(
         _frame,
-        isCorrected ? camera.taking(object._position - correction, object._position) : camera));
+        isCorrected ? camera.taking(object._position - correction, object._position) : camera,
+        tone));
     deltaT = likelyStep(object, deltaT);
     course.standstill = 0;
     object.predict(deltaT);

@@ -40,7 +40,7 @@ bool shrink(Image& destination, const Image& frame, const Rectangle& area, int s
 
 }  // namespace
 
-float gainFor(const Image& frame, const Rectangle& object, int shrinkage) {
+Tone toneFor(const Image& frame, const Rectangle& object, int shrinkage) {
     Rectangle area(object.getX() / shrinkage, object.getY() / shrinkage,
                    Size(object.getWidth() / shrinkage, object.getHeight() / shrinkage));
     area.grow(truncateTo<int>(std::max(area.getWidth(), area.getHeight())));
@@ -51,14 +51,14 @@ float gainFor(const Image& frame, const Rectangle& object, int shrinkage) {
             brightness.push_back(shown.pixel(x, y).head<3>().mean());
         }
     }
-    if (brightness.empty()) return 1;
+    if (brightness.empty()) return {};
     std::ranges::sort(brightness);
     const auto few = static_cast<std::size_t>(kFew * brightness.size());
     const float range = brightness[brightness.size() - 1 - few] - brightness[few];
-    return std::clamp(kClear / std::max(1.0F, range), 1.0F, kMostGain);
+    return {Colour::Constant(std::clamp(kClear / std::max(1.0F, range), 1.0F, kMostGain))};
 }
 
-View View::of(const Image& frame, const Rectangle& area, int shrinkage, float gain) {
+View View::of(const Image& frame, const Rectangle& area, int shrinkage, const Tone& tone) {
     const Rectangle whole(0, 0, Size(frame.getWidth() / shrinkage, frame.getHeight() / shrinkage));
     View view(area.intersection(whole));
     if (planes::isEmpty(view._area.getSize())) return {};
@@ -73,7 +73,7 @@ View View::of(const Image& frame, const Rectangle& area, int shrinkage, float ga
         const unsigned char* from =
             small.ptr(y - source.getY()) + 3 * (view._area.getX() - source.getX());
         for (unsigned int x = 0; x < view._area.getWidth(); ++x, from += 3) {
-            *pixel++ = gain * Colour(from[0], from[1], from[2], 0);
+            *pixel++ = tone(Colour(from[0], from[1], from[2], 0));
         }
     }
     return view;

@@ -17,9 +17,24 @@ inline float squared(const Colour& difference) {
     return difference.head<3>().square().sum() / 3;
 }
 
-/// What the colours around an object must be multiplied by to differ as much as in a clear picture.
-/// In haze or at dusk, that is more than 1.
-float gainFor(const Image& frame, const Rectangle& object, int shrinkage);
+/// Brings the colours of a picture into another light. Clouds and exposure multiply them; haze,
+/// black levels and the automatic levels of thermal cameras also add to them.
+struct Tone {
+    Colour factor = Colour::Ones();
+    Colour offset = Colour::Zero();
+
+    Colour operator()(const Colour& colour) const { return factor * colour + offset; }
+    Tone after(const Tone& first) const { return {factor * first.factor, (*this)(first.offset)}; }
+    /// In grey levels: by how much it changes a colour, at the most.
+    float strength() const {
+        const Colour white = Colour::Constant(255);
+        return offset.abs().max(((*this)(white)-white).abs()).maxCoeff();
+    }
+};
+
+/// Lets the colours around an object differ as much as in a clear picture: in haze or at dusk, they
+/// are closer together.
+Tone toneFor(const Image& frame, const Rectangle& object, int shrinkage);
 
 /// A part of a picture, to be read between its pixels. Whole coordinates are the corners of pixels.
 class View {
@@ -30,8 +45,8 @@ public:
           _pixels(static_cast<std::size_t>(area.getWidth()) * area.getHeight(), Colour::Zero()) {}
 
     /// Of an `RGB24` or YUV frame that is `shrinkage` times as large; clipped to it. The fourth
-    /// value is 0. The colours are multiplied by `gain`.
-    static View of(const Image& frame, const Rectangle& area, int shrinkage, float gain = 1);
+    /// value is 0. The colours are seen in the light that `tone` brings them into.
+    static View of(const Image& frame, const Rectangle& area, int shrinkage, const Tone& tone = {});
 
     const Rectangle& area() const { return _area; }
     Colour& pixel(int x, int y) { return _pixels[indexOf(x, y)]; }

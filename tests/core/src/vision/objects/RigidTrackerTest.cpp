@@ -150,6 +150,44 @@ TEST_F(RigidTrackerTest, HoldsVehiclesInHazeAndAtDusk) {
     }
 }
 
+TEST_F(RigidTrackerTest, HoldsAnObjectWhileTheLightChanges) {
+    struct Light {
+        double factor, offset;
+    };
+    const Light clear{1, 0}, mist{0.3, 130}, dusk{0.2, 0};
+    constexpr int kChange = 50;  // frames
+    const Size size(40, 18);
+    // It starts slowly.
+    const auto path = [](int frame) { return SpriteScene::path(40 + frame); };
+    for (const auto& [first, last] : {std::pair(clear, mist), {mist, clear}, {clear, dusk}}) {
+        std::mt19937 random;
+        std::normal_distribution<double> noise(0, 1);
+        Image lit;
+        const auto drawn = [&](int frame) -> const Image& {
+            const double share = std::min(1.0, static_cast<double>(frame) / kChange);
+            const double factor = std::lerp(first.factor, last.factor, share);
+            const double offset = std::lerp(first.offset, last.offset, share);
+            scene.ground();
+            scene.draw(path(frame), 30, size).copy(lit);
+            for (unsigned int y = 0; y < lit.getHeight(); ++y) {
+                for (unsigned int x = 0; x < lit.getWidth(); ++x) {
+                    unsigned char& pixel = *planes::at(lit, x, y);
+                    const double grey = factor * pixel + offset + noise(random);
+                    pixel = std::lround(std::clamp(grey, 0.0, 255.0));
+                }
+            }
+            return lit;
+        };
+        ASSERT_TRUE(tracker.initialize(drawn(0)));
+        ASSERT_TRUE(object.initialize(SpriteScene::regionAt(path(0), 30, size), 1));
+        for (int i = 1; i <= kChange + 10; ++i) {
+            ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+            ASSERT_EQ(object.getSearchingCount(), 0U) << i << ", offset " << last.offset;
+            ASSERT_LT((object.getPosition() - path(i)).getLength(), 2) << i;
+        }
+    }
+}
+
 TEST_F(RigidTrackerTest, HoldsATurningCarByItsWindowsWhereTheRoofIsPlain) {
     const auto heading = [](int frame) { return 0.6 + 0.1 * frame; };
     const auto centre = [&](int frame) {
