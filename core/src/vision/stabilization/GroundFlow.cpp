@@ -126,10 +126,37 @@ void GroundFlow::push(const Image& working) {
                    kLevels);
     // Interpolated between its pixels, a sharp picture seems to move up to a fifth too far in small
     // steps. A softer one than this would merge people who stand close together.
-    cv::GaussianBlur(planes::view(working), _soft, {3, 3}, 1.2);
-    evenOut(_soft, tic_ipp::mat(_current[0]));
-    _memory.push(planes::view(working), _mask);
+    const cv::Mat picture = planes::view(working);
+    cv::GaussianBlur(picture, _soft, {3, 3}, 1.2);
+    _overlays.push(picture);
+    _visible = findVisible();
+    cv::Mat hidden;
+    if (!_visible.empty()) {
+        cv::resize(_visible < 128, hidden, _soft.size(), 0, 0, cv::INTER_NEAREST);
+        paintOver(_soft, hidden);
+    }
+    cv::Mat even = tic_ipp::mat(_current[0]);
+    evenOut(_soft, even);
+    if (!hidden.empty()) even.setTo(128, hidden);
+    _memory.push(picture, _visible);
     for (int level = 1; level < kLevels; ++level) tic_reduce(_current[level - 1], _current[level]);
+}
+
+cv::Mat GroundFlow::findVisible() const {
+    const cv::Mat& overlays = _overlays.getOverlays();
+    if (overlays.empty()) return _mask;
+    cv::Mat visible = ~overlays;
+    if (_mask.size() == visible.size()) cv::min(visible, _mask, visible);
+    return visible;
+}
+
+void GroundFlow::paintOver(cv::Mat& picture, const cv::Mat& hidden) {
+    picture.setTo(0, hidden);
+    cv::boxFilter(picture, _means, CV_32F, {kPatch, kPatch});
+    cv::boxFilter(~hidden, _squares, CV_32F, {kPatch, kPatch});
+    cv::Mat paint;
+    cv::Mat(255 * _means / cv::max(_squares, 1)).convertTo(paint, CV_8U);
+    paint.copyTo(picture, hidden);
 }
 
 void GroundFlow::evenOut(const cv::Mat& grey, cv::Mat even) {
@@ -185,7 +212,7 @@ void GroundFlow::findCorners(const cv::Mat& picture) {
 auto GroundFlow::choose(const Rectangle& surroundings) -> std::vector<Corner> {
     const cv::Mat half = tic_ipp::mat(_previous[1]);
     findCorners(half);
-    if (_mask.size() == half.size()) _response.setTo(0, _mask < 128);
+    if (_visible.size() == half.size()) _response.setTo(0, _visible < 128);
     const cv::Rect whole({}, tic_ipp::mat(_previous[0]).size());
     const cv::Rect area = halve(planes::toRect(surroundings) & whole);
     const cv::Size cells(half.cols / kCell + 1, half.rows / kCell + 1);
@@ -331,8 +358,12 @@ auto GroundFlow::find(const Rectangle& region, const Rectangle& surroundings)
             _memory.forget();  // It has lost its way, and the corners tell more.
         }
     }
-    if (!isSure && !isSupported(best)) return std::nullopt;
+    if (!isSure && !isSupported(best)) {
+        _overlays.forget();
+        return std::nullopt;
+    }
     if (ground.size() >= kFewestCorners) learn(best, corners, ground);
+    _overlays.learn(best);
     Ground result{{}, countNear(best, kTolerance) / all};
     result.toPrevious.setRealValues(best.val, 3, 3, Homography::ROW_MAJOR);
     return result;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/src/vision/stabilization/GroundMemory.h"
+#include "core/src/vision/stabilization/OverlayMemory.h"
 #include "core/src/vision/tracking/registration/Consensus.h"
 #include "libs/imagecore/pyramid/tic_dyadic_pyramid.h"
 #include "quarnel/image/Homography.h"
@@ -25,6 +26,7 @@ public:
         _unquestioned = 0;
         _strangeness.release();
         _memory.forget();
+        _overlays.forget();
     }
 
     struct Ground {
@@ -43,6 +45,11 @@ private:
         double trust;  ///< That it belongs to the ground: 0 to 1.
     };
 
+    /// Where neither the mask nor anything burned in hides the ground. Empty if that is everywhere.
+    cv::Mat findVisible() const;
+    /// Gives what is hidden the mean of its surroundings: an edge there would stand still, and hold
+    /// back the corners near it.
+    void paintOver(cv::Mat& picture, const cv::Mat& hidden);
     /// Makes a picture in which neither brightness nor contrast differs from place to place.
     void evenOut(const cv::Mat& grey, cv::Mat even);
     /// By the smaller eigenvalue of what the slopes around each pixel tell.
@@ -71,8 +78,10 @@ private:
     tic_grey_pyramid _previous;
     tic_grey_pyramid _current;
     GroundMemory _memory;
+    OverlayMemory _overlays;
     int _unquestioned = 0;  ///< For so many frames more, corners that agree are believed.
     cv::Mat _mask;          ///< Of half the size.
+    cv::Mat _visible;       ///< In the current image, of half the size.
     cv::Mat _strangeness;   ///< By cell, how often what is there moved unlike the ground: 0 to 1.
     // Kept for their memory only.
     cv::Mat _soft;

@@ -6,6 +6,8 @@
 #include <opencv2/imgproc.hpp>
 #include <utility>
 
+#include "core/src/vision/stabilization/Halving.h"
+
 namespace quarnel::vision::stabilization {
 namespace {
 
@@ -40,9 +42,6 @@ constexpr double kLeastClearShare = 0.1;
 constexpr double kClearLead = 2;
 /// Marks pixels that are hidden or outside. A blend with it is darker than black, too.
 constexpr float kHidden = -1e4F;
-
-const cv::Matx33d kHalve(0.5, 0, -0.25, 0, 0.5, -0.25, 0, 0, 1);
-const cv::Matx33d kDouble(2, 0, 0.5, 0, 2, 0.5, 0, 0, 1);
 
 double distance(const cv::Matx33d& a, const cv::Matx33d& b, const cv::Size& size) {
     double most = 0;

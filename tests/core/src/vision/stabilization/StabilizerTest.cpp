@@ -290,6 +290,39 @@ TEST_F(StabilizerTest, BlackAroundAPictureIsNotTheGround) {
     }
 }
 
+// It covers a sixth of the picture, and has sharper corners than the ground.
+TEST_F(StabilizerTest, BurnedInTextDoesNotHoldTheGroundBack) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    const auto burnIn = [](View& frame) {
+        for (int y = 15; y < 290; y += 50) {
+            for (int x = 10; x < 390; ++x) {
+                const bool isStroke = x % 8 < 2;
+                for (int row = 0; row < 9; ++row) {
+                    if (isStroke || row == x / 8 * 5 % 9) *planes::at(frame, x, y + row) = 255;
+                }
+            }
+        }
+    };
+    for (const char* name : {"aero1.jpg", "messi5.jpg", "fruits.jpg"}) {
+        const GreyFrame ground(name);
+        stabilizer.clearHistory();
+        double start = 0;
+        for (int i = 0; i < 60; ++i) {
+            const int shake = i < 45 ? static_cast<int>(std::lround(4 * std::sin(0.6 * i))) : 0;
+            View frame(ground, 100 + shake, 20);
+            burnIn(frame);
+            Homography correction;
+            ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+            const double miss = correction(0, 2) * 400 / 256 - shake;
+            if (i == 20) start = miss;  // By now it knows the text.
+            if (i > 20) {
+                EXPECT_NEAR(miss, start, 0.4) << name << ' ' << i;
+            }
+        }
+    }
+}
+
 // Not even by a fraction of a pixel, which shows in a large frame.
 TEST_F(StabilizerTest, ASlowPanIsFollowedWithoutJumps) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);

@@ -1,0 +1,79 @@
+#include "core/src/vision/stabilization/OverlayMemory.h"
+
+#include <cmath>
+#include <opencv2/imgproc.hpp>
+
+#include "core/src/vision/stabilization/Halving.h"
+
+namespace quarnel::vision::stabilization {
+namespace {
+
+/// Pictures are compared with one that is up to so many frames older, since between two frames the
+/// ground may hardly move.
+constexpr int kFramesApart = 6;
+/// In pixels of the halved picture: a shorter way does not tell the ground from what is burned in.
+constexpr double kShortestWay = 0.25;
+/// In grey levels: as much may change by itself.
+constexpr float kNoise = 3;
+/// Low enough that a crowd that passes for the ground in a few frames does not make overlays of it.
+constexpr float kGain = 0.1F;
+constexpr float kCertain = 0.5F;
+/// What covers more of the picture than this is the ground, and something else was taken for it.
+constexpr double kLargestShare = 0.5;
+/// What lies outside a picture.
+constexpr float kOutside = -1e4F;
+
+}  // namespace
+
+void OverlayMemory::push(const cv::Mat& picture) {
+    cv::resize(picture, _halved, (picture.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_AREA);
+    _halved.convertTo(_current, CV_32F);
+    if (_reference.size() != _current.size()) forget();
+}
+
+void OverlayMemory::forget() {
+    _certainty = cv::Mat1f::zeros(_current.size());
+    _overlays.release();
+    renewReference();
+}
+
+void OverlayMemory::renewReference() {
+    _current.copyTo(_reference);
+    _toReference = cv::Matx33d::eye();
+    _age = 0;
+}
+
+void OverlayMemory::learn(const cv::Matx33d& toPrevious) {
+    _toReference = _toReference * kHalve * toPrevious * kDouble;
+    const cv::Vec3d middle(_current.cols / 2.0, _current.rows / 2.0, 1);
+    const cv::Vec3d way = _toReference * middle - middle;
+    if (std::hypot(way[0], way[1]) >= kShortestWay) compare();
+    if (++_age >= kFramesApart) renewReference();
+}
+
+/// What is burned in has changed little where it is, and much where the ground would be by now.
+void OverlayMemory::compare() {
+    cv::warpAffine(_current, _misses, _toReference.get_minor<2, 3>(0, 0), _current.size(),
+                   cv::INTER_LINEAR, cv::BORDER_CONSTANT, kOutside);
+    const cv::Mat isOutside = _misses < 0;
+    cv::absdiff(_misses, _reference, _misses);
+    _misses.setTo(0, isOutside);
+    cv::absdiff(_current, _reference, _changes);
+    for (cv::Mat1f* differences : {&_misses, &_changes})
+        cv::blur(*differences, *differences, {3, 3});
+    for (int y = 0; y < _current.rows; ++y) {
+        for (int x = 0; x < _current.cols; ++x) {
+            const float change = _changes(y, x) + kNoise;
+            const float miss = _misses(y, x) + kNoise;
+            float& certainty = _certainty(y, x);
+            if (miss > 2 * change) certainty += kGain * (1 - certainty);
+            if (miss < change) certainty -= kGain * certainty;
+        }
+    }
+    cv::dilate(_certainty > kCertain, _overlays, {});  // Text is blurred a little, too.
+    const int covered = cv::countNonZero(_overlays);
+    if (covered == 0) _overlays.release();
+    if (covered > kLargestShare * _overlays.total()) forget();
+}
+
+}  // namespace quarnel::vision::stabilization
