@@ -14,20 +14,17 @@ constexpr int kFramesApart = 6;
 /// In pixels of the halved picture: a shorter way does not tell the ground from what is burned in.
 constexpr double kShortestWay = 0.25;
 /// In grey levels: as much may change by itself.
-constexpr float kNoise = 3;
+constexpr int kNoise = 3;
 /// Low enough that a crowd that passes for the ground in a few frames does not make overlays of it.
 constexpr float kGain = 0.1F;
 constexpr float kCertain = 0.5F;
 /// What covers more of the picture than this is the ground, and something else was taken for it.
 constexpr double kLargestShare = 0.5;
-/// What lies outside a picture.
-constexpr float kOutside = -1e4F;
 
 }  // namespace
 
 void OverlayMemory::push(const cv::Mat& picture) {
-    cv::resize(picture, _halved, (picture.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_AREA);
-    _halved.convertTo(_current, CV_32F);
+    cv::resize(picture, _current, (picture.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_AREA);
     if (_reference.size() != _current.size()) forget();
 }
 
@@ -53,21 +50,22 @@ void OverlayMemory::learn(const cv::Matx33d& toPrevious) {
 
 /// What is burned in has changed little where it is, and much where the ground would be by now.
 void OverlayMemory::compare() {
+    _current.copyTo(_misses);  // Which tells nothing where the ground has come into view since.
     cv::warpAffine(_current, _misses, _toReference.get_minor<2, 3>(0, 0), _current.size(),
-                   cv::INTER_LINEAR, cv::BORDER_CONSTANT, kOutside);
-    const cv::Mat isOutside = _misses < 0;
+                   cv::INTER_LINEAR, cv::BORDER_TRANSPARENT);
     cv::absdiff(_misses, _reference, _misses);
-    _misses.setTo(0, isOutside);
     cv::absdiff(_current, _reference, _changes);
-    for (cv::Mat1f* differences : {&_misses, &_changes})
+    for (cv::Mat1b* differences : {&_misses, &_changes})
         cv::blur(*differences, *differences, {3, 3});
     for (int y = 0; y < _current.rows; ++y) {
+        const unsigned char* changes = _changes[y];
+        const unsigned char* misses = _misses[y];
+        float* certainties = _certainty[y];
         for (int x = 0; x < _current.cols; ++x) {
-            const float change = _changes(y, x) + kNoise;
-            const float miss = _misses(y, x) + kNoise;
-            float& certainty = _certainty(y, x);
-            if (miss > 2 * change) certainty += kGain * (1 - certainty);
-            if (miss < change) certainty -= kGain * certainty;
+            const int change = changes[x] + kNoise;
+            const int miss = misses[x] + kNoise;
+            const float gain = miss > 2 * change || miss < change ? kGain : 0;
+            certainties[x] += gain * ((miss > change ? 1.F : 0.F) - certainties[x]);
         }
     }
     cv::dilate(_certainty > kCertain, _overlays, {});  // Text is blurred a little, too.

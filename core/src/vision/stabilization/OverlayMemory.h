@@ -22,16 +22,15 @@ private:
     void compare();
     void renewReference();
 
-    cv::Mat1f _current;    ///< Of half the size, like the rest.
-    cv::Mat1f _reference;  ///< An earlier picture.
+    cv::Mat1b _current;    ///< Of half the size, like the rest.
+    cv::Mat1b _reference;  ///< An earlier picture.
     int _age = 0;          ///< Of the reference, in frames.
     cv::Matx33d _toReference;
     cv::Mat1f _certainty;  ///< That a pixel is burned in: 0 to 1.
     cv::Mat1b _overlays;
     // Kept for their memory only.
-    cv::Mat _halved;
-    cv::Mat1f _changes;
-    cv::Mat1f _misses;
+    cv::Mat1b _changes;
+    cv::Mat1b _misses;
 };
 
 }  // namespace quarnel::vision::stabilization
