@@ -8,15 +8,16 @@
 namespace quarnel::vision::stabilization {
 namespace {
 
-/// Pictures are compared with one that is up to so many frames older, since between two frames the
-/// ground may hardly move.
-constexpr int kFramesApart = 6;
+/// Every third picture is compared with one that is three or six frames older, since between two
+/// frames the ground may hardly move.
+constexpr int kFramesApart = 3;
+constexpr int kOldest = 6;
 /// In pixels of the halved picture: a shorter way does not tell the ground from what is burned in.
 constexpr double kShortestWay = 0.25;
 /// In grey levels: as much may change by itself.
 constexpr int kNoise = 3;
 /// Low enough that a crowd that passes for the ground in a few frames does not make overlays of it.
-constexpr float kGain = 0.1F;
+constexpr float kGain = 0.2F;
 constexpr float kCertain = 0.5F;
 /// What covers more of the picture than this is the ground, and something else was taken for it.
 constexpr double kLargestShare = 0.5;
@@ -42,10 +43,11 @@ void OverlayMemory::renewReference() {
 
 void OverlayMemory::learn(const cv::Matx33d& toPrevious) {
     _toReference = _toReference * kHalve * toPrevious * kDouble;
+    if (++_age % kFramesApart != 0) return;
     const cv::Vec3d middle(_current.cols / 2.0, _current.rows / 2.0, 1);
     const cv::Vec3d way = _toReference * middle - middle;
     if (std::hypot(way[0], way[1]) >= kShortestWay) compare();
-    if (++_age >= kFramesApart) renewReference();
+    if (_age >= kOldest) renewReference();
 }
 
 /// What is burned in has changed little where it is, and much where the ground would be by now.
@@ -55,8 +57,8 @@ void OverlayMemory::compare() {
                    cv::INTER_LINEAR, cv::BORDER_TRANSPARENT);
     cv::absdiff(_misses, _reference, _misses);
     cv::absdiff(_current, _reference, _changes);
-    for (cv::Mat1b* differences : {&_misses, &_changes})
-        cv::blur(*differences, *differences, {3, 3});
+    cv::blur(_misses, _misses, {3, 3});
+    cv::blur(_changes, _changes, {3, 3});
     for (int y = 0; y < _current.rows; ++y) {
         const unsigned char* changes = _changes[y];
         const unsigned char* misses = _misses[y];
