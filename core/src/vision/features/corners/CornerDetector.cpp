@@ -144,38 +144,6 @@ cv::Mat_<float> findGreatestAround(const cv::Mat_<float>& values, cv::Size reach
     return greatest;
 }
 
-/// The strengths of the pixels that nothing within the minimum distance, along both axes, exceeds.
-cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Request& request) {
-    const int radius = std::max(truncateTo<int>(request.minimumDistance), 0);
-    cv::Mat_<float> maxima = findGreatestAround(
-        response, {std::min(radius, response.cols), std::min(radius, response.rows)});
-    const double least = request.fillsCount ? std::numeric_limits<float>::min() : request.threshold;
-    for (int y = 0; y < response.rows; ++y) {
-        for (int x = 0; x < response.cols; ++x) {
-            const float value = response(y, x);
-            if (value != maxima(y, x) || !(value >= least)) maxima(y, x) = kNoCandidate;
-        }
-    }
-    // Far from any corner, noise would be the first to be taken.
-    dropWeak(maxima, std::max(request.threshold, findNoiseLevel(response)), request.count);
-    return maxima;
-}
-
-Feature toFeature(const CornerCandidate& corner, unsigned int rank, const Rectangle& region,
-                  const Size& window) {
-    return Feature(region.getX() + corner.x, region.getY() + corner.y, window, rank);
-}
-
-std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle& region,
-                               const Request& request) {
-    const Candidates ranked = findMostIsolated(findLocalMaxima(response, request), request.count);
-    std::list<Feature> corners;
-    for (std::size_t i = 0; i < ranked.size(); ++i) {
-        corners.push_back(toFeature(ranked[i], i, region, request.window));
-    }
-    return corners;
-}
-
 /// Marks the pixels that lie closer to a corner than the minimum distance.
 class TakenArea {
 public:
@@ -202,6 +170,45 @@ private:
     cv::Mat_<unsigned char> _isTaken;
     double _distance;
 };
+
+/// The strengths of the pixels that nothing within the minimum distance, along both axes, exceeds.
+/// Of equal ones, which drawn and compressed pictures have side by side, the first serves.
+cv::Mat_<float> findLocalMaxima(const cv::Mat_<float>& response, const Request& request) {
+    const int radius = std::max(truncateTo<int>(request.minimumDistance), 0);
+    cv::Mat_<float> maxima = findGreatestAround(
+        response, {std::min(radius, response.cols), std::min(radius, response.rows)});
+    const double least = std::max<double>(request.fillsCount ? 0 : request.threshold,
+                                          std::numeric_limits<float>::min());  // 0 is flat.
+    TakenArea taken(response.size(), request.minimumDistance);
+    for (int y = 0; y < response.rows; ++y) {
+        for (int x = 0; x < response.cols; ++x) {
+            const float value = response(y, x);
+            if (value == maxima(y, x) && value >= least && !taken.contains(x, y)) {
+                taken.surround(x, y);
+            } else {
+                maxima(y, x) = kNoCandidate;
+            }
+        }
+    }
+    // Far from any corner, noise would be the first to be taken.
+    dropWeak(maxima, std::max(request.threshold, findNoiseLevel(response)), request.count);
+    return maxima;
+}
+
+Feature toFeature(const CornerCandidate& corner, unsigned int rank, const Rectangle& region,
+                  const Size& window) {
+    return Feature(region.getX() + corner.x, region.getY() + corner.y, window, rank);
+}
+
+std::list<Feature> adaptiveNMS(const cv::Mat_<float>& response, const Rectangle& region,
+                               const Request& request) {
+    const Candidates ranked = findMostIsolated(findLocalMaxima(response, request), request.count);
+    std::list<Feature> corners;
+    for (std::size_t i = 0; i < ranked.size(); ++i) {
+        corners.push_back(toFeature(ranked[i], i, region, request.window));
+    }
+    return corners;
+}
 
 /// Takes the strongest pixels in turn, of those that `qualifies` admits and that lie in the region
 /// by `margin`, and skips what is too close to one that was taken.

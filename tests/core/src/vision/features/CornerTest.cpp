@@ -47,6 +47,7 @@ TEST_F(Corners, EveryMethodFindsTheCrossingsAndHonoursTheMask) {
         ASSERT_EQ(corners.size(), 6U);
         if (adaptive) {
             ASSERT_TRUE(detector.detectCorners(corners, colour, window, 99, 10, 1, true));
+            EXPECT_EQ(corners.size(), 6U);
         }
         for (double x : {31.5, 63.5, 95.5}) {
             for (double y : {31.5, 63.5}) EXPECT_LT(distanceTo({x, y}), reach);
@@ -106,6 +107,14 @@ TEST_F(Corners, AdaptiveOnesAreTheStrongestWithinTheirDistance) {
         }
     }
     EXPECT_EQ(corners.size(), 1U);
+}
+
+TEST_F(Corners, AFlatPictureHasNone) {
+    const GreyFrame flat({60, 40}, [](int, int) { return 90; });
+    for (const bool adaptive : {false, true}) {
+        ASSERT_TRUE(detector.detectCorners(corners, flat, {5, 5}, 9, 10, 0, adaptive));
+        EXPECT_TRUE(corners.empty()) << adaptive;
+    }
 }
 
 TEST_F(Corners, AdaptiveOnesAreNotMadeOfNoise) {
