@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/src/vision/stabilization/Halving.h"
+#include "core/src/vision/stabilization/Light.h"
 
 namespace quarnel::vision::stabilization {
 namespace {
@@ -41,7 +42,7 @@ constexpr double kLeastOverlap = 0.2;
 constexpr double kLeastClearShare = 0.1;
 constexpr double kClearLead = 2;
 /// Marks pixels that are hidden or outside. A blend with it is darker than black, too.
-constexpr float kHidden = -1e4F;
+constexpr float kHidden = -1e6F;
 
 double distance(const cv::Matx33d& a, const cv::Matx33d& b, const cv::Size& size) {
     double most = 0;
@@ -53,7 +54,7 @@ double distance(const cv::Matx33d& a, const cv::Matx33d& b, const cv::Size& size
 }
 
 bool isShown(float value) {
-    return value > -1;
+    return value > -1000;
 }
 
 /// 1 for a pixel that is as it was, and about 0 for one that differs by more than noise.
@@ -104,7 +105,8 @@ void GroundMemory::renewAnchors() {
         _paths.emplace_back();
     }
     for (Path& path : _paths) {
-        path.toOld = path.toYoung;
+        // What the steps missed by since then would pass for a part of the next one.
+        path.toOld = isFirst ? path.toYoung : improve(path.toYoung);
         path.toYoung = cv::Matx33d::eye();
     }
 }
@@ -119,15 +121,15 @@ void GroundMemory::follow(const cv::Matx33d& toPrevious) {
 
 auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& area, double lead)
     -> Choice {
-    const cv::Rect seen = cv::Rect(area.tl() / 2, area.br() / 2) & cv::Rect({}, _current.size());
-    _shownArea = seen.empty() ? 0 : cv::countNonZero(_current(seen) > kHidden);
+    _area = cv::Rect(area.tl() / 2, area.br() / 2) & cv::Rect({}, _current.size());
+    _shownArea = _area.empty() ? 0 : cv::countNonZero(_current(_area) > kHidden);
     std::vector<Path> longer;
     const auto lengthen = [&](Path path, const cv::Matx33d& toOld, double earlierMerit) {
         const cv::Matx33d way = path.toOld.inv() * toOld;
         path.step = path.step * way;
         path.toYoung = path.toYoung * way;
         path.toOld = toOld;
-        path.share = measureShare(toOld, seen);
+        path.share = measureShare(toOld);
         path.merit = earlierMerit + path.share;
         return path;
     };
@@ -162,19 +164,18 @@ auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& 
     }
     keepBest(kPaths);
     for (const Path& path : std::exchange(longer, {})) {
-        add(path, improve(path.toOld, seen), path.merit - path.share);
+        add(path, improve(path.toOld), path.merit - path.share);
     }
     keepBest(kPaths);
     const auto isRefuted = [&] {
         const double share = longer.front().share;
         return distance(longer.front().toOld, first.toOld, _current.size()) < 2 * kSamePlace ||
-               (share >= lead * first.share &&
-                share >= lead * measureShare(improve(first.toOld, seen), seen));
+               (share >= lead * first.share && share >= lead * measureShare(improve(first.toOld)));
     };
     const bool isFirst = lead > 1 && !isRefuted();
     if (isFirst) longer.insert(longer.begin(), first);
     _paths = std::move(longer);
-    compare(seen);
+    compare();
     const double share = _paths.front().share;
     const bool isClear = share > kLeastClearShare &&
                          std::all_of(_paths.begin() + 1, _paths.end(), [&](const Path& other) {
@@ -201,40 +202,33 @@ bool GroundMemory::isGround(const cv::Point2d& place) const {
 void GroundMemory::place(const cv::Matx33d& toOld) {
     cv::warpAffine(_current, _placed, toOld.get_minor<2, 3>(0, 0), _current.size(),
                    cv::INTER_LINEAR, cv::BORDER_CONSTANT, kHidden);
-}
-
-float GroundMemory::measureLight(const cv::Rect& area) const {
-    std::vector<float> differences;
-    for (int y = area.y + 1; y < area.br().y; y += 3) {
-        for (int x = area.x + y % 4; x < area.br().x; x += 4) {
-            const float before = _old.picture(y, x);
-            const float now = _placed(y, x);
-            if (isShown(before) && isShown(now)) differences.push_back(before - now);
+    std::vector<Change> changes;
+    for (int y = _area.y + 1; y < _area.br().y; y += 3) {
+        for (int x = _area.x + y % 4; x < _area.br().x; x += 4) {
+            const Change change{_old.picture(y, x), _placed(y, x)};
+            if (isShown(change.before) && isShown(change.now)) changes.push_back(change);
         }
     }
-    if (differences.empty()) return 0;
-    const auto middle = differences.begin() + std::ssize(differences) / 2;
-    std::ranges::nth_element(differences, middle);
-    return *middle;
+    const Light light = findLight(changes);
+    _placed.convertTo(_placed, CV_32F, light.gain, light.offset);
 }
 
-double GroundMemory::measureShare(const cv::Matx33d& toOld, const cv::Rect& area) {
+double GroundMemory::measureShare(const cv::Matx33d& toOld) {
     place(toOld);
-    const float light = measureLight(area);
     std::vector<float> alikeInRow(_current.cols);
     std::vector<float> shownInRow(_current.cols);
     double alike = 0;
     double shown = 0;
-    for (int y = area.y; y < area.br().y; y += kRowStep) {
+    for (int y = _area.y; y < _area.br().y; y += kRowStep) {
         const float* before = _old.picture[y];
         const float* now = _placed[y];
         const float* strictness = _old.strictness[y];
-        for (int x = area.x; x < area.br().x; ++x) {
+        for (int x = _area.x; x < _area.br().x; ++x) {
             const float isSeen = isShown(std::min(before[x], now[x])) ? 1.F : 0.F;
             shownInRow[x] = isSeen;
-            alikeInRow[x] = isSeen * likeness(now[x] + light - before[x], strictness[x]);
+            alikeInRow[x] = isSeen * likeness(now[x] - before[x], strictness[x]);
         }
-        for (int x = area.x; x < area.br().x; ++x) {
+        for (int x = _area.x; x < _area.br().x; ++x) {
             alike += alikeInRow[x];
             shown += shownInRow[x];
         }
@@ -243,17 +237,16 @@ double GroundMemory::measureShare(const cv::Matx33d& toOld, const cv::Rect& area
 }
 
 /// By least squares over the pixels that are alike already, whose share grows with each round.
-cv::Matx33d GroundMemory::improve(cv::Matx33d toOld, const cv::Rect& area) {
+cv::Matx33d GroundMemory::improve(cv::Matx33d toOld) {
     constexpr int kFreedoms = 5;  // Two of the shift, one of the scale, one of the turn, the light.
     const cv::Point2f middle(_current.cols / 2.F, _current.rows / 2.F);
     const cv::Matx33d start = toOld;
     for (int round = 0; round < kRounds; ++round) {
         place(toOld);
-        const float light = measureLight(area);
         const float patience = round == 0 ? 0.5F : 1;
         cv::Matx<double, kFreedoms, kFreedoms> squares;
         cv::Vec<double, kFreedoms> sums;
-        for (int y = area.y; y < area.br().y; y += kRowStep) {
+        for (int y = _area.y; y < _area.br().y; y += kRowStep) {
             const float* before = _old.picture[y];
             const float* now = _placed[y];
             const float* strictness = _old.strictness[y];
@@ -261,9 +254,9 @@ cv::Matx33d GroundMemory::improve(cv::Matx33d toOld, const cv::Rect& area) {
             const float* down = _old.down[y];
             const float v = y - middle.y;
             float row[kFreedoms][kFreedoms + 1] = {};
-            for (int x = area.x; x < area.br().x; ++x) {
+            for (int x = _area.x; x < _area.br().x; ++x) {
                 const float u = x - middle.x;
-                const float miss = now[x] + light - before[x];
+                const float miss = now[x] - before[x];
                 const bool isSeen = isShown(before[x]) && isShown(now[x]);
                 const float weight = isSeen ? likeness(patience * miss, strictness[x]) : 0;
                 const float slopes[] = {across[x], down[x], across[x] * u + down[x] * v,
@@ -297,12 +290,11 @@ cv::Matx33d GroundMemory::improve(cv::Matx33d toOld, const cv::Rect& area) {
     return toOld;
 }
 
-void GroundMemory::compare(const cv::Rect& area) {
+void GroundMemory::compare() {
     _errors.resize(std::min(_paths.size(), kComparedPaths));
     for (std::size_t path = 0; path < _errors.size(); ++path) {
         place(_paths[path].toOld);
-        const float light = measureLight(area);
-        cv::absdiff(_placed + light, _old.picture, _placed);
+        cv::absdiff(_placed, _old.picture, _placed);
         cv::blur(_placed, _errors[path], {kPatch, kPatch});
     }
 }

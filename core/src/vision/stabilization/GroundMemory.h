@@ -50,16 +50,15 @@ private:
     };
 
     void renewAnchors();
-    /// Draws the current picture where it lies in the old anchor.
+    /// Draws the current picture where it lies in the old anchor, and in the light of that.
     void place(const cv::Matx33d& toOld);
-    /// How much brighter the anchor is than the picture that was placed in it.
-    float measureLight(const cv::Rect& area) const;
-    double measureShare(const cv::Matx33d& toOld, const cv::Rect& area);
-    cv::Matx33d improve(cv::Matx33d toOld, const cv::Rect& area);
-    void compare(const cv::Rect& area);
+    double measureShare(const cv::Matx33d& toOld);
+    cv::Matx33d improve(cv::Matx33d toOld);
+    void compare();
 
     cv::Mat1f _current;
-    int _shownArea = 0;  ///< Of it, in pixels.
+    cv::Rect _area;      ///< Of the halved pictures: what is compared.
+    int _shownArea = 0;  ///< What the current one shows there, in pixels.
     Anchor _old;
     Anchor _young;
     std::vector<Path> _paths;        ///< The best comes first.
