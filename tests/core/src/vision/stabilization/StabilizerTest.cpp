@@ -344,6 +344,33 @@ TEST_F(StabilizerTest, ChangesOfLightDoNotShakeTheView) {
     }
 }
 
+// The camera sees a part of the aircraft, which passes for the ground in some of the first frames.
+TEST_F(StabilizerTest, AnErrorIsNotRepeated) {
+    stabilizer.setStabilizationMode(Stabilizer::LOCK);
+    stabilizer.setStabilizationStrength(1);
+    const GreyFrame aircraft("building.jpg");
+    int jolts = 0;
+    for (const int top : {174, 177, 180}) {
+        for (const int width : {1, 2}) {
+            stabilizer.clearHistory();
+            double last = 0;
+            for (int i = 0; i < 50; ++i) {
+                const int shake = static_cast<int>(std::lround(width * std::sin(0.6 * i)));
+                View frame(scene, 50 + shake, 20);
+                const Rectangle part(100, 50 + top, Size(400, 300 - top));
+                ASSERT_TRUE(aircraft.copy(frame, part, Point<int>(0, top)));
+                Homography correction;
+                ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
+                const double miss = correction(0, 2) * 400 / 256 - shake;
+                if (i > 8 && std::abs(miss - last) > 0.3) ++jolts;
+                last = miss;
+            }
+        }
+    }
+    EXPECT_LT(jolts,
+              14);  // Twice as many if each comes back with the next picture to compare with.
+}
+
 // Not even by a fraction of a pixel, which shows in a large frame.
 TEST_F(StabilizerTest, ASlowPanIsFollowedWithoutJumps) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
