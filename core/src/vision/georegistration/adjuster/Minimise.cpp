@@ -58,23 +58,29 @@ struct Finite {
 /// Moves a point across the ray from the nearest camera that sees it, and along it by the angle
 /// under which the point sees a baseline. Pixels change in proportion to both, so that a point at
 /// infinity, next to a camera or behind one, where a mismatch belongs, is only a few steps off.
+/// Cameras that all stand in one place don't tell its distance, which only a height prior changes.
 class SeenPoint : public ceres::Manifold {
 public:
     /// `cameras` are the centres of one or more that see it.
-    SeenPoint(const double* point, std::vector<Eigen::Vector3d> cameras)
+    SeenPoint(const double* point, std::vector<Eigen::Vector3d> cameras, bool hasHeight)
         : _cameras(std::move(cameras)) {
         for (const auto& camera : _cameras) {
             _baseline = std::max(_baseline, (camera - _cameras.front()).norm());
         }
-        if (_baseline == 0) _baseline = rayTo(point).norm();
+        // Rounding sets cameras in one place apart by a tiny share of their way to the origin, amid
+        // the points. As a baseline, that would turn the errors of pixels into distances.
+        constexpr double kRounding = 1e-7;
+        if (_baseline > kRounding * _cameras.front().norm()) return;
+        _baseline = rayTo(point).norm();
+        _tangentSize = hasHeight ? 3 : 2;
     }
 
     int AmbientSize() const override { return 3; }
-    int TangentSize() const override { return 3; }
+    int TangentSize() const override { return _tangentSize; }
 
     bool Plus(const double* point, const double* delta, double* moved) const override {
         const Eigen::Vector3d ray = rayTo(point), camera = Eigen::Vector3d(point) - ray;
-        const double distance = ray.norm(), turn = std::tan(delta[2]);
+        const double distance = ray.norm(), turn = _tangentSize == 3 ? std::tan(delta[2]) : 0;
         const double reach = (distance + _baseline * turn) / (1 - distance / _baseline * turn);
         Eigen::Vector3d::Map(moved) =
             camera + reach * (axesAlong(ray) * Eigen::Vector3d(delta[0], delta[1], 1));
@@ -82,26 +88,30 @@ public:
     }
     bool PlusJacobian(const double* point, double* jacobian) const override {
         const Eigen::Vector3d ray = rayTo(point);
-        RowMajor::Map(jacobian) = axesAlong(ray) * rates(ray.norm()).asDiagonal();
+        RowMajor::Map(jacobian, 3, _tangentSize) =
+            (axesAlong(ray) * rates(ray.norm()).asDiagonal()).leftCols(_tangentSize);
         return true;
     }
     bool Minus(const double* moved, const double* point, double* delta) const override {
         const Eigen::Vector3d ray = rayTo(point), camera = Eigen::Vector3d(point) - ray;
         const Eigen::Vector3d to = axesAlong(ray).transpose() * (Eigen::Vector3d(moved) - camera);
         const double distance = ray.norm(), reach = to.z();
-        Eigen::Vector3d::Map(delta) << to.x() / reach, to.y() / reach,
-            std::atan((reach - distance) / (_baseline + reach * distance / _baseline));
+        delta[0] = to.x() / reach;
+        delta[1] = to.y() / reach;
+        if (_tangentSize < 3) return true;
+        delta[2] = std::atan((reach - distance) / (_baseline + reach * distance / _baseline));
         return true;
     }
     bool MinusJacobian(const double* point, double* jacobian) const override {
         const Eigen::Vector3d ray = rayTo(point);
-        RowMajor::Map(jacobian) =
-            rates(ray.norm()).cwiseInverse().asDiagonal() * axesAlong(ray).transpose();
+        RowMajor::Map(jacobian, _tangentSize, 3) =
+            (rates(ray.norm()).cwiseInverse().asDiagonal() * axesAlong(ray).transpose())
+                .topRows(_tangentSize);
         return true;
     }
 
 private:
-    using RowMajor = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+    using RowMajor = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
 
     /// From the nearest camera.
     Eigen::Vector3d rayTo(const double* point) const {
@@ -120,6 +130,7 @@ private:
 
     std::vector<Eigen::Vector3d> _cameras;
     double _baseline = 0;
+    int _tangentSize = 3;
 };
 
 /// Gives up once a focal length is a hundred times as short or as long as at the start. Mismatches
@@ -206,10 +217,12 @@ private:
         for (const auto& seen : bundle.observations) {
             views[seen.ptIdx].emplace_back(bundle.cameras[seen.camIdx].centre.data());
         }
+        std::vector<bool> hasHeight(bundle.points.size());
+        for (const auto& prior : bundle.heightPriors) hasHeight[prior.index] = true;
         for (std::size_t n = 0; n < views.size(); ++n) {
             if (views[n].empty()) continue;
             double* const point = bundle.points[n].position.data();
-            _seenPoints.emplace_back(point, std::move(views[n]));
+            _seenPoints.emplace_back(point, std::move(views[n]), hasHeight[n]);
             _problem.SetManifold(point, &_seenPoints.back());
         }
     }

@@ -154,6 +154,40 @@ TEST(BundleAdjusterLeastCostTest, IsReachedOrSaidNotToBe) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
+TEST(BundleAdjusterLeastCostTest, PointsKeepTheirDistanceFromACameraThatOnlyTurns) {
+    constexpr int kCameras = 4, kPoints = 60;
+    const tnl_vector_3 centre(500123.4, 4000567.8, 1200);
+    for (int scene = 0; scene < 10; ++scene) {
+        std::vector<tnl_vector_3> points, after;
+        for (int n = 0; n < kPoints; ++n) {
+            points.push_back(centre + tnl_vector_3(0, 0, 1000) +
+                             tnl_vector_3(300, 150, 50).cwiseProduct(tnl_vector_3::Random()));
+        }
+        BundleAdjuster adjuster;
+        std::vector<tmv_camera> cameras;
+        for (int i = 0; i < kCameras; ++i) {
+            const tnl_vector_4 turn = tnl_vector_4(0, 0, 0, 1) + 0.02 * tnl_vector_4::Random();
+            cameras.push_back(CameraUtils::ComposeP(intrinsics(1000),
+                                                    R3x3FromQuaternion(turn.normalized()), centre));
+        }
+        adjuster.setCameras(cameras, std::vector(kCameras, kVariable));
+        adjuster.setPoints(points, std::vector(kPoints, kVariable));
+        for (int i = 0; i < kCameras * kPoints; ++i) {
+            adjuster.addObservation(
+                i / kPoints, i % kPoints,
+                tmv_project(cameras[i / kPoints], points[i % kPoints]) + tnl_vector_2::Random(), 1,
+                false);
+        }
+        ASSERT_TRUE(adjuster.solve());
+        std::vector<bool> isInlier;
+        adjuster.getPoints(after, isInlier);
+        for (int n = 0; n < kPoints; ++n) {
+            EXPECT_NEAR((after[n] - centre).norm(), (points[n] - centre).norm(), 1);
+        }
+        EXPECT_LT(adjuster.getReport().rmsObservationsFinal, 1);
+    }
+}
+
 /// Two cameras that look along z, and three points.
 struct BundleAdjusterTest : testing::Test {
     BundleAdjusterTest() {
