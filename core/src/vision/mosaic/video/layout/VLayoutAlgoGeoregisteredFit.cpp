@@ -10,6 +10,7 @@
 #include "core/src/vision/mosaic/video/layout/FootprintFit.h"
 #include "core/src/vision/mosaic/video/layout/VLayoutAlgo.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
+#include "libs/numerics/tnl_median.h"
 #include "quarnel/gis/Geodesy.h"
 
 namespace Tarrow {
@@ -34,6 +35,14 @@ bool hasFourValidCorners(const FrameCornerRecord& sample) {
     });
 }
 
+/// As where a receiver without satellites puts all corners at 0, 0.
+bool isOnePoint(const FrameCornerRecord& sample) {
+    double north = 0, west = 0, south = 0, east = 0;
+    sample.getCorner(FrameCornerRecord::EUpperLeft, north, west);
+    sample.getCorner(FrameCornerRecord::ELowerRight, south, east);
+    return north == south && west == east;
+}
+
 /// The complete samples from the last one at or before `first` to the first at or after `last`.
 Samples gatherSamples(const IMetadataDB& database, Ticks first, Ticks last) {
     int index = 0;
@@ -43,27 +52,39 @@ Samples gatherSamples(const IMetadataDB& database, Ticks first, Ticks last) {
 
     Samples samples;
     while (const FrameCornerRecord* sample = database.getCornerRecord(index++)) {
-        if (hasFourValidCorners(*sample)) samples.push_back(*sample);
+        if (hasFourValidCorners(*sample) && !isOnePoint(*sample)) samples.push_back(*sample);
         if (!isEarlier(sample->getTimestamp(), last)) break;
     }
     return samples;
 }
 
-GeoCoordinate meanPosition(const Samples& samples) {
+/// The median, since wild records would draw a mean far from the ground of the others.
+GeoCoordinate typicalPosition(const Samples& samples) {
     double latitude = 0, longitude = 0;
     samples.front().getCorner(FrameCornerRecord::EUpperLeft, latitude, longitude);
     const double reference = longitude;
 
-    double latitudeSum = 0, longitudeSum = 0;
+    std::vector<double> latitudes, longitudes;
     for (const FrameCornerRecord& sample : samples) {
         for (const auto corner : FrameCornerRecord::kCorners) {
             sample.getCorner(corner, latitude, longitude);
-            latitudeSum += latitude;
-            longitudeSum += unwrapLongitude(longitude, reference);
+            latitudes.push_back(latitude);
+            longitudes.push_back(unwrapLongitude(longitude, reference));
         }
     }
-    const double count = 4.0 * samples.size();
-    return {latitudeSum / count, longitudeSum / count, 0};
+    return {tnl_median(std::move(latitudes)), tnl_median(std::move(longitudes)), 0};
+}
+
+/// As footprints are that begin from an aircraft at 0, 0. No flight gets this far within a mosaic,
+/// nor would the plane that touches the ellipsoid at `origin` show it.
+bool isFarFrom(const GeoCoordinate& origin, const FrameCornerRecord& sample) {
+    constexpr double kMetresBelowPlane = 20e3;  // 500 km away
+    return std::ranges::any_of(FrameCornerRecord::kCorners, [&](auto corner) {
+        double latitude = 0, longitude = 0;
+        sample.getCorner(corner, latitude, longitude);
+        return Geodesy::convertEllipsoidGeodeticToENU(origin, {latitude, longitude, 0}).getZ() <
+               -kMetresBelowPlane;
+    });
 }
 
 /// From the pixels of a frame to metres east and south, by the metadata alone.
@@ -162,11 +183,14 @@ private:
 
     EResult layOut(const MatchGraph& segment, int index, int count) override {
         const auto [first, last] = std::ranges::minmax(segment.GetTimestamps(), isEarlier);
-        const Samples samples = gatherSamples(*_metadataDB, first, last);
+        Samples samples = gatherSamples(*_metadataDB, first, last);
         if (takeAbort()) return EAborted;
         if (samples.size() < 2) return passOver(index);
 
-        const GeoCoordinate origin = meanPosition(samples);
+        const GeoCoordinate origin = typicalPosition(samples);
+        const auto far =
+            std::erase_if(samples, [&](const auto& sample) { return isFarFrom(origin, sample); });
+        if (far > 0) log() << "Passed over " << far << " records over 500 km from the others\n";
         CornerTrack track;
         BuildCornerTracks(origin.getLatitude(), origin.getLongitude(), samples, track);
 

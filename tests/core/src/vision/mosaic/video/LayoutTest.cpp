@@ -582,6 +582,28 @@ TEST_P(GeoregisteredLayout, PlacesKeyFramesBetweenSamples) {
     EXPECT_NEAR(eastWest, 1.113195 * (240 + kRect.x1), 0.01);
 }
 
+// As of a receiver that has no satellites: many without an extent, and one with that of the frame.
+TEST_P(GeoregisteredLayout, PassesOverSamplesAtZero) {
+    for (const Ticks time : {1000, 1050, 1250, 1400}) addSample(time);
+    for (const Ticks time : {1150, 1310, 1320, 1330, 1340, 1350}) {
+        const double extent = time == 1150 ? 0.001 : 0;
+        FrameCornerRecord record;
+        record.setTimestamp(time);
+        record.setCorner(FrameCornerRecord::EUpperLeft, extent, 0);
+        record.setCorner(FrameCornerRecord::EUpperRight, extent, extent);
+        record.setCorner(FrameCornerRecord::ELowerRight, 0, extent);
+        record.setCorner(FrameCornerRecord::ELowerLeft, 0, 0);
+        database.add(record);
+    }
+    ASSERT_EQ(run(), ESuccess);
+    EXPECT_THAT(recorder.lines, Contains(HasSubstr("Passed over 1 records")));
+    EXPECT_EQ(layoutOf(*algorithm, 0).GetTimestamps().size(), 5);
+    const GeoBounds bounds = layoutOf(*algorithm, 0).getGeoBounds();
+    EXPECT_NEAR(bounds.south, -kRect.y1 / 1e5, 1e-7);
+    EXPECT_NEAR(bounds.west, GetParam(), 1e-7);
+    EXPECT_NEAR(bounds.east, GetParam() + (240 + kRect.x1) / 1e5, 1e-7);
+}
+
 TEST_P(GeoregisteredLayout, LeavesOutKeyFramesBeyondTheCompleteSamples) {
     addSample(1000, 3);
     addSample(1050);
