@@ -227,7 +227,6 @@ public:
           _shared(expected.explainer.explainNothing()),
           _placed(std::move(start)),
           _variances(expected.variances),
-          _apart(_footprints.size()),
           _wildness(_footprints.size()) {
         weighRegistrations(relief);
     }
@@ -257,7 +256,7 @@ public:
 
     FootprintErrors errors() const {
         const double x = 1 + _shared.growth, y = _shared.heading;
-        return {std::atan2(y, x), _shared.tilt, std::hypot(x, y), _shared.delay, typicalShift(), 0};
+        return {std::atan2(y, x), _shared.tilt, std::hypot(x, y), _shared.delay};
     }
     /// Of a corner, in squared widths of a footprint.
     double variance() const { return _variance; }
@@ -350,7 +349,7 @@ private:
             const Homography shared = homographyOf(bySign * _shared.signs);
             const Homography back = -shared.inverse();
             const Homography apart = unitScaled(-back * _placed[k].inverse() * _footprints[k]);
-            _apart[k] = changeOf(apart);
+            const FrameChange residual = changeOf(apart);
             ChangeMap byFrame;
             for (int i = 0; i < EChangeCount; ++i) {
                 const Homography G = generatorOf(FrameChange::Unit(i));
@@ -366,9 +365,9 @@ private:
             ChangeMap covariance = bySingle * _variances.asDiagonal() * bySingle.transpose();
             covariance.diagonal() += kRemainder.cwiseAbs2();
             const ChangeMap weights = covariance.inverse();
-            const double wildness = _apart[k].dot(weights * _apart[k]) / kWild;
+            const double wildness = residual.dot(weights * residual) / kWild;
             equations.addFootprint(static_cast<int>(k), byFrame, byShared,
-                                   _expected.trustInMetadata / (1 + wildness) * weights, _apart[k]);
+                                   _expected.trustInMetadata / (1 + wildness) * weights, residual);
             _wildness[k] = wildness;
             _footprintCost += kWild * std::log1p(wildness);
             // The last is for the size of the frame, in which the errors count.
@@ -376,7 +375,7 @@ private:
                         2 * std::log(std::abs(_placed[k].determinant()));
 
             const auto weighted = (_variances.asDiagonal() * bySingle.transpose() * weights).eval();
-            const SingleErrors errors = weighted * _apart[k];
+            const SingleErrors errors = weighted * residual;
             for (int i = 0; i < ESingleErrorCount; ++i) {
                 singleErrors[i].push_back(errors[i]);
                 unknown[i] += _variances[i] * (1 - weighted.row(i).dot(bySingle.col(i)));
@@ -393,13 +392,6 @@ private:
                 (count + kOrdinaryCount);
             _measuredVariances[i] = std::min(measured, kLargest * _expected.variances[i]);
         }
-    }
-
-    /// In widths of a footprint.
-    double typicalShift() const {
-        std::vector<double> shifts;
-        for (const FrameChange& change : _apart) shifts.push_back(change.head<2>().norm());
-        return tnl_median(std::move(shifts));
     }
 
     /// Returns the largest change of a frame.
@@ -453,7 +445,6 @@ private:
     SharedErrors _shared;
     Homographies _placed;
     SingleErrors _variances, _measuredVariances;
-    std::vector<FrameChange> _apart;
     std::vector<double> _wildness;
     double _footprintCost = 0;
     double _freedom = 0;  ///< How widely the metadata lets the frames lie, as a logarithm.
@@ -570,6 +561,15 @@ double doubtAbout(const Candidate& best, const std::vector<Candidate>& candidate
     return 2 * std::sqrt(variance / total);
 }
 
+/// Of the frames' centres.
+double typicalMove(const Homographies& from, const Homographies& to) {
+    std::vector<double> moves;
+    for (std::size_t k = 0; k < from.size(); ++k) {
+        moves.push_back((to[k].col(2).hnormalized() - from[k].col(2).hnormalized()).norm());
+    }
+    return tnl_median(std::move(moves));
+}
+
 FootprintErrors errorsOf(const Candidate& candidate) {
     FootprintErrors errors = candidate.fit.errors();
     errors.turn = std::remainder(errors.turn + candidate.error.turn, 2 * std::numbers::pi);
@@ -602,6 +602,7 @@ bool FitToFootprints(Homographies& frameToGround, const std::vector<double>& tim
         frameToGround[k] = units.toPixels(best.fit.placed()[k]);
     }
     errors = errorsOf(best);
+    errors.centre = typicalMove(footprints, best.fit.placed());
     errors.doubt = doubtAbout(best, candidates);
     return true;
 }

@@ -13,7 +13,7 @@ struct FootprintErrors {
     double tilt = 0;
     double scale = 1;
     double delay = 0;  ///< In seconds.
-    /// What typically remains of a footprint's centre, in widths of a footprint.
+    /// How far a frame's centre typically lies from its footprint's, in widths of a footprint.
     double centre = 0;
     /// How far off the placed frames may be, in such widths: two standard deviations, by all errors
     /// of ordinary size. Leaves out one that all positions share.

@@ -275,7 +275,6 @@ TEST(GeoregisteredFit, CorrectsWhatAllFootprintsShare) {
     FootprintErrors errors;
     ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
     EXPECT_LT(flight.errorOf(set), before / 5);
-    EXPECT_LT(errors.centre, 0.01);
     EXPECT_NEAR(errors.turn, 0.16, 0.02);
 }
 
@@ -403,6 +402,7 @@ TEST(GeoregisteredFit, FindsThatMetadataIsLateOrSaysHowFarOffTheFramesMayBe) {
         const double metres = kRect.width() * MeanScale(kRect, set);
         EXPECT_LT(flight.errorOf(set), swerves ? before / 20 : errors.doubt * metres);
         EXPECT_NEAR(errors.delay, swerves ? kDelay : 0, 0.05);
+        EXPECT_NEAR(errors.centre * metres, swerves ? before : 0, 0.1 * before);
     }
 }
 
