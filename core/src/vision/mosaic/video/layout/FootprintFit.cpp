@@ -339,7 +339,7 @@ private:
     /// Also measures what single footprints err by, for the next round.
     void addFootprints(NormalEquations& equations) {
         // Times the variance of all changes, beyond which a footprint counts for less.
-        constexpr double kWild = 9.0 * int{EChangeCount};
+        constexpr double kWild = 16.0 * int{EChangeCount};
         std::array<std::vector<double>, ESingleErrorCount> singleErrors;
         SingleErrors unknown = SingleErrors::Zero();
         _footprintCost = _freedom = 0;
@@ -366,10 +366,14 @@ private:
             covariance.diagonal() += kRemainder.cwiseAbs2();
             const ChangeMap weights = covariance.inverse();
             const double wildness = residual.dot(weights * residual) / kWild;
+            // The cost of a wild one hardly grows. Or else a wrong scale, which makes it seem less
+            // wild, would be likely.
+            const double tameness = 1 / (1 + wildness);
             equations.addFootprint(static_cast<int>(k), byFrame, byShared,
-                                   _expected.trustInMetadata / (1 + wildness) * weights, residual);
+                                   _expected.trustInMetadata * tameness * tameness * weights,
+                                   residual);
             _wildness[k] = wildness;
-            _footprintCost += kWild * std::log1p(wildness);
+            _footprintCost += kWild * wildness * tameness;
             // The last is for the size of the frame, in which the errors count.
             _freedom += std::log(covariance.determinant()) +
                         2 * std::log(std::abs(_placed[k].determinant()));

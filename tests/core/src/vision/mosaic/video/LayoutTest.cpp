@@ -377,6 +377,22 @@ TEST(GeoregisteredFit, ErrorsOfSinglePositionsDoNotPassForOthers) {
     EXPECT_LT(flight.errorOf(set), errors.doubt * kRect.width() * MeanScale(kRect, set));
 }
 
+// Nothing tells the scale of frames that stay in place. Larger ones would make the same wild
+// position a smaller error.
+TEST(GeoregisteredFit, WildPositionsDoNotPassForAWrongHeight) {
+    Flight flight(false);
+    for (int k = 0; k < Flight::kFrames; ++k) {
+        flight.truth[k] = translation(5 * std::sin(k), 0) * flight.truth[0];
+    }
+    for (auto& [a, b, H] : flight.pairs) H = flight.truth[b].inverse() * flight.truth[a];
+    Homographies set = flight.truth;
+    const double metres = kRect.width() * MeanScale(kRect, set);
+    for (const int k : {10, 20, 30}) set[k] = translation(metres, 2 * metres) * set[k];
+    FootprintErrors errors;
+    ASSERT_TRUE(FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors));
+    EXPECT_LT(flight.errorOf(set), 0.02 * metres);
+}
+
 // Along a straight line, the frames cannot tell late metadata from a wrong position.
 TEST(GeoregisteredFit, FindsThatMetadataIsLateOrSaysHowFarOffTheFramesMayBe) {
     constexpr double kDelay = 0.4, kSecondsPerFrame = 0.4;
