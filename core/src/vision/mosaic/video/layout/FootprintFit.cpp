@@ -284,9 +284,10 @@ public:
     }
 
     /// Whether no such errors explain most footprints, as where corners have changed places, or the
-    /// ground would be seen from below.
+    /// ground would be seen from below or up to the horizon.
     bool isContradicted() const {
-        return tnl_median(_wildness) > 1 || _placed.front().determinant() < 0;
+        return tnl_median(_wildness) > 1 || _placed.front().determinant() < 0 ||
+               std::ranges::any_of(_placed, [&](const Homography& H) { return seesHorizon(H); });
     }
 
     double squaredDistance(const FootprintFit& other) const {
@@ -299,6 +300,12 @@ public:
     }
 
 private:
+    bool seesHorizon(const Homography& H) const {
+        return std::ranges::any_of(_corners, [&](const tnl_vector_2& corner) {
+            return H.row(2).dot(corner.homogeneous()) * H(2, 2) <= 0;
+        });
+    }
+
     /// By what they err as changes of their second frame. The same hill stays in view for about a
     /// width of the camera's way, over which all registrations err alike. Independent errors add up
     /// to as much, however many there are, where their variances grow with the way rather than with

@@ -543,6 +543,18 @@ TEST(GeoregisteredFit, RefusesFootprintsWhoseCornersRunTheOtherWay) {
     EXPECT_EQ(set, metadata);
 }
 
+// As registrations over steep mountains may ask for.
+TEST(GeoregisteredFit, PlacesNoFrameUpToTheHorizon) {
+    Flight flight(false);
+    const Homography inWidths = scaleAndShift(kRect.width(), kRect.x1 / 2.0, kRect.y1 / 2.0);
+    const Homography slant{{1, 0, 0}, {0, 1, 0}, {0.2, 0, 1}};
+    for (auto& [a, b, aToB] : flight.pairs) aToB = inWidths * slant * inWidths.inverse() * aToB;
+    Homographies set = flight.truth;
+    FootprintErrors errors;
+    FitToFootprints(set, {}, flight.pairs, kRect, 0.99, errors);
+    for (const Homography& H : set) EXPECT_FALSE(CrossesHorizon(H, kRect));
+}
+
 /// A strip along the equator from `west`, at 100,000 pixels to a degree.
 class GeoregisteredLayout : public testing::TestWithParam<double> {
 protected:
