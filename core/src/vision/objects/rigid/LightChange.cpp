@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <opencv2/imgproc.hpp>
 #include <optional>
 
@@ -24,8 +25,8 @@ constexpr int kDarkest = 4;
 constexpr int kBrightest = 250;
 /// How much of a place may have been, for all that.
 constexpr float kMostCut = 0.02F;
-/// Unlike any colour.
-constexpr float kNothing = -1e6;
+/// Of a place that shows no colour. Whatever is drawn from it and others shows none either.
+constexpr float kNothing = std::numeric_limits<float>::quiet_NaN();
 /// The pixels that tell a change beyond chance.
 constexpr int kFewest = 500;
 /// In squared grey levels: with hardly more contrast, a picture tells no factor.

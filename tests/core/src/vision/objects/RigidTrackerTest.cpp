@@ -5,6 +5,7 @@
 #include <random>
 
 #include "core/src/vision/objects/rigid/GroundMotion.h"
+#include "core/src/vision/objects/rigid/LightChange.h"
 #include "core/src/vision/objects/rigid/Look.h"
 #include "core/src/vision/objects/rigid/Outline.h"
 #include "quarnel/vision/Rigid2DObjectTracker.h"
@@ -147,6 +148,27 @@ TEST_F(RigidTrackerTest, HoldsVehiclesInHazeAndAtDusk) {
             held += object.getSearchingCount() == 0 && error < 3;
         }
         EXPECT_GE(held, 57) << "haze of " << haze;
+    }
+}
+
+TEST_F(RigidTrackerTest, KnowsTheLightWhereMuchIsBlackOrWhite) {
+    const auto pictureFrom = [](const Vector& corner) {
+        auto picture = std::make_unique<Image>();
+        EXPECT_TRUE(picture->setParameters(Size(320, 200), Image::RGB24, Image::TOP_LEFT));
+        for (int y = 0; y < 200; ++y) {
+            for (int x = 0; x < 320; ++x) {
+                const double wave =
+                    std::sin((corner.getX() + x) / 30) * std::sin((corner.getY() + y) / 23);
+                std::fill_n(planes::at(*picture, x, y), 3, std::clamp(80 + 250 * wave, 0.0, 255.0));
+            }
+        }
+        return picture;
+    };
+    for (double shift = 0; shift < 2; shift += 0.11) {
+        const Vector way(shift, shift / 2);
+        const objects::Tone change =
+            lightChange(*pictureFrom({}), *pictureFrom(way), objects::Similarity(way * -1));
+        EXPECT_LT(change.strength(), 2) << shift;
     }
 }
 
