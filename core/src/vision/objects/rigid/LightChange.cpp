@@ -119,10 +119,14 @@ Tone lightChange(const Image& last, const Image& next, const Similarity& camera)
     const double shrinkage = std::max(1.0, std::max(next.getWidth(), next.getHeight()) / kSide);
     const cv::Size size(static_cast<int>(std::ceil(next.getWidth() / shrinkage)),
                         static_cast<int>(std::ceil(next.getHeight() / shrinkage)));
-    const cv::Mat3f first = moved(shrunk(last, size, kBlur), camera.zoomed(1 / shrinkage));
+    const Similarity motion = camera.zoomed(1 / shrinkage);
+    // They meet halfway. Moving a picture takes a little of its contrast, and if it were always the
+    // same one's, that would add up over many frames.
+    const Similarity half(motion({}) * 0.5, motion.angle() / 2, std::sqrt(motion.scale()));
+    const cv::Mat3f first = moved(shrunk(last, size, kBlur), half);
     // A zoom shows the same details larger.
-    const double zoom = std::clamp(camera.scale(), 0.5, 2.0);
-    const cv::Mat3f second = shrunk(next, size, kBlur * zoom);
+    const double zoom = std::clamp(motion.scale(), 0.5, 2.0);
+    const cv::Mat3f second = moved(shrunk(next, size, kBlur * zoom), half.after(motion.inverse()));
     std::array<Line, 3> lines;
     double factor = 1;
     for (int i = 0; i < 3; ++i) {

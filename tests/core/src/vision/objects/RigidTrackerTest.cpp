@@ -151,25 +151,33 @@ TEST_F(RigidTrackerTest, HoldsVehiclesInHazeAndAtDusk) {
     }
 }
 
-TEST_F(RigidTrackerTest, KnowsTheLightWhereMuchIsBlackOrWhite) {
-    const auto pictureFrom = [](const Vector& corner) {
-        auto picture = std::make_unique<Image>();
-        EXPECT_TRUE(picture->setParameters(Size(320, 200), Image::RGB24, Image::TOP_LEFT));
-        for (int y = 0; y < 200; ++y) {
-            for (int x = 0; x < 320; ++x) {
-                const double wave =
-                    std::sin((corner.getX() + x) / 30) * std::sin((corner.getY() + y) / 23);
-                std::fill_n(planes::at(*picture, x, y), 3, std::clamp(80 + 250 * wave, 0.0, 255.0));
+TEST_F(RigidTrackerTest, FindsNoChangeOfLightWhereOnlyTheCameraMoves) {
+    const auto changeBetween = [](const Vector& from, const Vector& to, double detail,
+                                  double contrast) {
+        Image pictures[2];
+        for (int i = 0; i < 2; ++i) {
+            const Vector corner = i == 0 ? from : to;
+            EXPECT_TRUE(pictures[i].setParameters(Size(320, 200), Image::RGB24, Image::TOP_LEFT));
+            for (int y = 0; y < 200; ++y) {
+                for (int x = 0; x < 320; ++x) {
+                    const double grey = 80 + contrast * std::sin((corner.getX() + x) / detail) *
+                                                 std::sin((corner.getY() + y) / detail);
+                    std::fill_n(planes::at(pictures[i], x, y), 3, std::clamp(grey, 0.0, 255.0));
+                }
             }
         }
-        return picture;
+        return lightChange(pictures[0], pictures[1], objects::Similarity(from - to));
     };
+    // Where much is black or white.
     for (double shift = 0; shift < 2; shift += 0.11) {
-        const Vector way(shift, shift / 2);
-        const objects::Tone change =
-            lightChange(*pictureFrom({}), *pictureFrom(way), objects::Similarity(way * -1));
-        EXPECT_LT(change.strength(), 2) << shift;
+        EXPECT_LT(changeBetween({}, {shift, shift / 2}, 30, 250).strength(), 2) << shift;
     }
+    // In a long pan.
+    objects::Tone change;
+    for (int i = 0; i < 50; ++i) {
+        change = change.after(changeBetween(Vector(i, 0), Vector(i + 1, 0), 6, 70));
+    }
+    EXPECT_LT(change.strength(), 1);
 }
 
 TEST_F(RigidTrackerTest, HoldsAnObjectWhileTheLightChanges) {
