@@ -114,6 +114,7 @@ private:
     std::shared_ptr<const Image> _previousFrame;  ///< `RGB24`, like `_frame`.
     std::shared_ptr<const Image> _frame;          ///< The latest.
     std::shared_ptr<const Image> _greyFrame;      ///< The same.
+    bool _isReversed = false;                     ///< These are negatives of what the caller gave.
     std::shared_ptr<const objects::CameraPath> _camera;
     ImageCorrelator _correlator;
 };

@@ -145,4 +145,21 @@ Tone lightChange(const Image& last, const Image& next, const Similarity& camera)
     return tone;
 }
 
+bool isReversed(const Image& last, const Image& next) {
+    // In such small pictures, the camera's motion makes little difference.
+    constexpr int kColumns = 16;
+    constexpr int kRows = 12;
+    constexpr float kReversed = -0.5F;
+    cv::Mat before, now, correlation;
+    cv::resize(planes::view(last), before, {kColumns, kRows}, 0, 0, cv::INTER_AREA);
+    cv::resize(planes::view(next), now, {kColumns, kRows}, 0, 0, cv::INTER_AREA);
+    cv::matchTemplate(before, now, correlation, cv::TM_CCOEFF_NORMED);
+    return correlation.at<float>(0) < kReversed;
+}
+
+void reverse(Image& picture) {
+    cv::Mat pixels = planes::view(picture);
+    cv::bitwise_not(pixels, pixels);
+}
+
 }  // namespace quarnel::vision

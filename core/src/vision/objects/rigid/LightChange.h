@@ -10,4 +10,10 @@ namespace quarnel::vision {
 /// The `camera` has moved the picture meanwhile. Both are `RGB24`.
 objects::Tone lightChange(const Image& last, const Image& next, const objects::Similarity& camera);
 
+/// Whether a thermal camera has changed over from white for what is hot to black, or back. Both are
+/// `GREYSCALE`.
+bool isReversed(const Image& last, const Image& next);
+/// Makes a picture its own negative.
+void reverse(Image& picture);
+
 }  // namespace quarnel::vision

@@ -67,7 +67,7 @@ constexpr double kSameThing = 0.8;
 constexpr double kLeastSeen = 0.1;
 
 /// Nothing if it fails.
-std::shared_ptr<const Image> converted(const Image& frame, Image::ColorSpaceEnum space) {
+std::shared_ptr<Image> converted(const Image& frame, Image::ColorSpaceEnum space) {
     const auto copy = std::make_shared<Image>();
     return !planes::isEmpty(frame) && frame.convert(*copy, space) ? copy : nullptr;
 }
@@ -109,6 +109,7 @@ bool Rigid2DObjectTracker::initialize(const Image& firstFrame) {
     _initialized =
         _correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME) &&
         _greyFrame;
+    _isReversed = false;
     if (_initialized) _settings = {};
     return _initialized;
 }
@@ -147,6 +148,7 @@ bool Rigid2DObjectTracker::track(const std::list<Rigid2DObject*>& objects, const
 bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DObject*>& objects) {
     const auto frame = converted(picture, Image::RGB24);
     if (!frame || frame->getSize() != _frame->getSize()) return false;
+    if (_isReversed) reverse(*frame);
     if (areSame(*frame, *_frame)) {
         const bool isRepeated = std::ranges::any_of(objects, [&](const Rigid2DObject* object) {
             return object && object->_look && object->_look->frame() == _frame;
@@ -157,6 +159,11 @@ bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DO
     }
     const auto grey = converted(*frame, Image::GREYSCALE);
     if (!grey) return false;
+    if (isReversed(*_greyFrame, *grey)) {
+        _isReversed = !_isReversed;
+        reverse(*frame);
+        reverse(*grey);
+    }
     const Similarity motion = groundMotion(*_greyFrame, *grey);
     _camera = std::make_shared<CameraPath>(
         *_camera, _frame, CameraChange{motion, lightChange(*_frame, *frame, motion)});

@@ -180,6 +180,18 @@ TEST_F(RigidTrackerTest, FindsNoChangeOfLightWhereOnlyTheCameraMoves) {
     EXPECT_LT(change.strength(), 1);
 }
 
+TEST_F(RigidTrackerTest, GoesOnWhenAThermalCameraTurnsWhiteIntoBlackAndBack) {
+    start(SpriteScene::path(0));
+    Image frame;
+    for (int i = 1; i <= 60; ++i) {
+        scene.with(SpriteScene::path(i)).copy(frame);
+        if (i / 20 == 1) reverse(frame);
+        ASSERT_TRUE(tracker.track(object, frame, 1));
+        ASSERT_EQ(object.getSearchingCount(), 0U) << i;
+        ASSERT_LT((object.getPosition() - SpriteScene::path(i)).getLength(), 2) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, HoldsAnObjectWhileTheLightChanges) {
     struct Light {
         double factor, offset;
