@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <limits>
 #include <opencv2/imgproc.hpp>
 #include <optional>
 
@@ -25,8 +24,8 @@ constexpr int kDarkest = 4;
 constexpr int kBrightest = 250;
 /// How much of a place may have been, for all that.
 constexpr float kMostCut = 0.02F;
-/// Of a place that shows no colour. Whatever is drawn from it and others shows none either.
-constexpr float kNothing = std::numeric_limits<float>::quiet_NaN();
+/// Unlike any colour.
+constexpr float kNothing = -1;
 /// The pixels that tell a change beyond chance.
 constexpr int kFewest = 500;
 /// In squared grey levels: with hardly more contrast, a picture tells no factor.
@@ -78,8 +77,13 @@ std::optional<Line> fit(const cv::Mat1f& before, const cv::Mat1f& now) {
     return line;
 }
 
-/// Shows nothing where a colour may have been cut off.
-cv::Mat3f shrunk(const Image& picture, const cv::Size& size, double blur) {
+/// A smaller picture of a frame.
+struct Sketch {
+    cv::Mat3f colours;
+    cv::Mat3f uncut;  ///< From 0 to 255: how much of each colour was not cut off there.
+};
+
+Sketch sketchOf(const Image& picture, const cv::Size& size, double blur) {
     const auto shrink = [&](const cv::Mat& from) {
         cv::Mat small;
         cv::resize(from, small, size, 0, 0, cv::INTER_AREA);
@@ -88,16 +92,13 @@ cv::Mat3f shrunk(const Image& picture, const cv::Size& size, double blur) {
         return small;
     };
     const cv::Mat whole = planes::view(picture);
-    cv::Mat colours = shrink(whole);
-    const cv::Mat values = whole.reshape(1);
-    const cv::Mat isCut = (values < kDarkest) | (values > kBrightest);
-    const cv::Mat cut = shrink(isCut.reshape(3));
-    colours.reshape(1).setTo(kNothing, cut.reshape(1) > kMostCut * 255);
-    return colours;
+    cv::Mat isUncut;
+    cv::inRange(whole.reshape(1), kDarkest, kBrightest, isUncut);
+    return {shrink(whole), shrink(isUncut.reshape(3))};
 }
 
-/// Shows nothing where the picture has not been.
-cv::Mat3f moved(const cv::Mat3f& picture, const Similarity& motion) {
+/// Shows nothing where the picture has not been, or where a colour may have been cut off.
+cv::Mat3f moved(const Sketch& sketch, const Similarity& motion) {
     const Similarity back = motion.inverse();
     const Vector right = back.turned({1, 0});
     const Vector down = back.turned({0, 1});
@@ -105,12 +106,14 @@ cv::Mat3f moved(const cv::Mat3f& picture, const Similarity& motion) {
     const Vector origin = back({0.5, 0.5}) - Vector(0.5, 0.5);
     const cv::Matx23d toPicture(right.getX(), down.getX(), origin.getX(),  //
                                 right.getY(), down.getY(), origin.getY());
-    cv::Mat3f result;
+    cv::Mat3f colours, uncut;
     // Simpler ways change the contrast.
-    cv::warpAffine(picture, result, toPicture, picture.size(),
-                   cv::INTER_LANCZOS4 | cv::WARP_INVERSE_MAP, cv::BORDER_CONSTANT,
-                   cv::Scalar::all(kNothing));
-    return result;
+    cv::warpAffine(sketch.colours, colours, toPicture, sketch.colours.size(),
+                   cv::INTER_LANCZOS4 | cv::WARP_INVERSE_MAP, cv::BORDER_REPLICATE);
+    cv::warpAffine(sketch.uncut, uncut, toPicture, sketch.uncut.size(),
+                   cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+    colours.reshape(1).setTo(kNothing, uncut.reshape(1) < (1 - kMostCut) * 255);
+    return colours;
 }
 
 }  // namespace
@@ -123,10 +126,11 @@ Tone lightChange(const Image& last, const Image& next, const Similarity& camera)
     // They meet halfway. Moving a picture takes a little of its contrast, and if it were always the
     // same one's, that would add up over many frames.
     const Similarity half(motion({}) * 0.5, motion.angle() / 2, std::sqrt(motion.scale()));
-    const cv::Mat3f first = moved(shrunk(last, size, kBlur), half);
+    const cv::Mat3f first = moved(sketchOf(last, size, kBlur), half);
     // A zoom shows the same details larger.
     const double zoom = std::clamp(motion.scale(), 0.5, 2.0);
-    const cv::Mat3f second = moved(shrunk(next, size, kBlur * zoom), half.after(motion.inverse()));
+    const cv::Mat3f second =
+        moved(sketchOf(next, size, kBlur * zoom), half.after(motion.inverse()));
     std::array<Line, 3> lines;
     double factor = 1;
     for (int i = 0; i < 3; ++i) {
