@@ -70,7 +70,21 @@ auto PictureHeaders::readH264(ByteSpan unit, PictureHeader& header) -> Reading {
     header.isReference = nalu.getReferenceIDC() != 0;
     if (slice && !_slices.allowsGaps()) header.place = static_cast<int>(slice->getFrameNum());
     header.beginsGroup = nalu.getType() == NALU::IDR_SLICE;
+    std::optional<Field> field;
+    if (slice && slice->getFieldPicFlag()) {
+        field = {slice->getFrameNum(), header.isReference, slice->getBottomFieldFlag()};
+    }
+    pairFields(field, header);
     return Reading::PICTURE;
+}
+
+/// The fields of a frame have the same number, as may those of the next one.
+void PictureHeaders::pairFields(const std::optional<Field>& field, PictureHeader& header) {
+    const auto first = std::exchange(_firstField, std::nullopt);
+    header.isSecondField =
+        field && first == Field{field->frame, field->isReference, !field->isBottom};
+    header.followsLoneField = first && !header.isSecondField;
+    if (!header.isSecondField) _firstField = field;
 }
 
 }  // namespace quarnel::codecs

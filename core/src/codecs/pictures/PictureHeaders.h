@@ -15,6 +15,8 @@ struct PictureHeader {
     std::optional<int> place = {};  ///< temporal_reference in MPEG-2, frame_num in H.264.
     bool beginsGroup = false;       ///< In which those numbers start again.
     bool beganEarlier = false;      ///< In the packet before, which holds only part of the header.
+    bool isSecondField = false;     ///< It is shown with the picture before.
+    bool followsLoneField = false;  ///< Which lacks its second.
 };
 
 /// Reads the headers of pictures from packets that may be cut anywhere.
@@ -32,14 +34,23 @@ public:
 
 private:
     enum class Reading { DONE, PICTURE, UNFINISHED };
+    struct Field {
+        std::uint32_t frame;  ///< Its number.
+        bool isReference;
+        bool isBottom;
+
+        bool operator==(const Field&) const = default;
+    };
 
     Reading read(ByteSpan unit, PictureHeader& header);
     Reading readMPEG2(ByteSpan unit, PictureHeader& header);
     Reading readH264(ByteSpan unit, PictureHeader& header);
+    void pairFields(const std::optional<Field>& field, PictureHeader& header);
 
     VideoCodec _codec;
     h264::SliceReader _slices;
     bool _beginsGroup = false;
+    std::optional<Field> _firstField;  ///< Of an H.264 frame whose second is due.
     Bytes _rest;  ///< With which the last packet ended, if the next may complete it.
 };
 

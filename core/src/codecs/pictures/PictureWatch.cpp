@@ -50,6 +50,7 @@ void PictureWatch::wait(const mpeg2::PESPacket& packet, std::uint64_t offset, st
 void PictureWatch::addWaiting(const PictureHeader& header) {
     if (!_waiting) return;
     _waiting->header = header;
+    if (header.isSecondField && _last) _waiting->time = _last->time;
     add(*std::exchange(_waiting, std::nullopt));
 }
 
@@ -57,6 +58,7 @@ void PictureWatch::addWaiting(const PictureHeader& header) {
 /// packets may go on by chance.
 bool PictureWatch::isOutOfPlace(const Picture& picture) const {
     const PictureHeader& header = picture.header;
+    if (header.followsLoneField) return true;
     if (!header.place || !_referencePlace || header.beginsGroup) return false;
     if (_codec != VideoCodec::MPEG2) {
         return ((*header.place - *_referencePlace) & _headers.largestFrameNum()) > 1;
@@ -107,6 +109,7 @@ void PictureWatch::add(const Picture& picture) {
         _hasLost = true;
         noteDamage(_last->time);
     }
+    if (_last && picture.header.followsLoneField) noteDamage(_last->time);
     if (_hasLost && _last) {
         const bool hasReferences =
             isReference ? _references.admits(sinceReference) : sinceReference <= 0;
@@ -127,30 +130,37 @@ void PictureWatch::add(const Picture& picture) {
     notePlace(picture.header);
     _latest = _last ? std::max(_latest, picture.time) : picture.time;
     _last = picture;
-    _recent.push_back(picture);
+    if (!picture.header.isSecondField) _recent.push_back(picture);
     if (_recent.size() > kMostRecent) _recent.pop_front();
     _hasLost = false;
 }
 
 /// All pictures are damaged up to the next recovery from the offset on.
 void PictureWatch::awaitWhole(std::uint64_t offset) {
-    constexpr std::uint64_t kNever = std::numeric_limits<std::uint64_t>::max();
     if (!_findWhole || (_whole.time > 0 && offset <= _whole.offset)) return;
-    _whole = _findWhole(offset).value_or(Recovery{kNever, kNever, kNever});
+    _whole = nextWhole(offset);
+}
+
+auto PictureWatch::nextWhole(std::uint64_t offset) const -> Recovery {
+    constexpr std::uint64_t kNever = std::numeric_limits<std::uint64_t>::max();
+    return _findWhole(offset).value_or(Recovery{kNever, kNever, kNever});
 }
 
 void PictureWatch::noteDamage(std::uint64_t time) {
     if (_findWhole) _damaged.insert(time);  // or nobody will ask
 }
 
-/// What only the decoder has noticed harms those that lean on the picture, too.
+/// What only the decoder has noticed harms those that lean on the picture, too. It shows up late,
+/// when damage behind it may be known already.
 void PictureWatch::noteError(std::uint64_t time) {
     auto picture = std::ranges::find(_recent, time, &Picture::time);
-    if (picture == _recent.end() || !picture->header.isReference) return;
-    if (picture->offset < _whole.end) return;  // it is known, and ends there
-    awaitWhole(picture->offset + 1);
+    if (!_findWhole || picture == _recent.end() || !picture->header.isReference) return;
+    const bool endsThere = _whole.offset <= picture->offset && picture->offset < _whole.end;
+    if (endsThere) return;
+    const Recovery whole = nextWhole(picture->offset + 1);
+    if (whole.offset > _whole.offset) _whole = whole;
     while (++picture != _recent.end()) {
-        if (picture->time < _whole.time) noteDamage(picture->time);
+        if (picture->time < whole.time) noteDamage(picture->time);
     }
 }
 

@@ -67,6 +67,7 @@ private:
     bool isOutOfPlace(const Picture& picture) const;
     void notePlace(const PictureHeader& header);
     void awaitWhole(std::uint64_t offset);
+    Recovery nextWhole(std::uint64_t offset) const;
     void noteDamage(std::uint64_t time);
     void noteError(std::uint64_t time);
 

@@ -1,0 +1,51 @@
+#include "core/src/codecs/pictures/PictureWatch.h"
+
+#include <gtest/gtest.h>
+
+#include "libs/bytes/BitWriter.h"
+#include "quarnel/base/Buffer.h"
+#include "quarnel/codecs/h264/NALU.h"
+#include "tests/support/Files.h"
+
+namespace quarnel::codecs {
+namespace {
+
+constexpr std::uint64_t kFieldTicks = 1800;
+
+/// A field of H.264 video, written by hand as ffmpeg codes none. All but the first two are those of
+/// B pictures, which have the same number.
+Bytes makeField(unsigned int field) {
+    Bytes stream = test::fromHex("00000001 674d001e da0b1248 00000001 68ce3880");
+    const bool isReference = field < 2;
+    bytes::BitWriter bits(stream);
+    bits.write(24, 1).write(8, isReference << 5 | h264::NALU::NON_IDR_SLICE).ue(0).ue(2).ue(0);
+    bits.write(4, !isReference).flag(true).flag(field % 2).se(0).flag(true).alignToByte();
+    constexpr std::size_t kUnboundedLength = 1 << 16;
+    stream.resize(kUnboundedLength);
+    return stream;
+}
+
+TEST(PictureWatch, AFrameIsDamagedWithItsSecondField) {
+    constexpr unsigned int kFields = 20, kDamaged = 9;
+    for (const bool isMissing : {false, true}) {
+        PictureWatch watch(VideoCodec::H264, [](std::uint64_t offset) {
+            return PictureWatch::Recovery{0, offset, offset};
+        });
+        for (unsigned int field = 0; field < kFields; ++field) {
+            if (isMissing && field == kDamaged) continue;
+            const Bytes stream = makeField(field);
+            Buffer payload;
+            payload.write(stream.data(), static_cast<unsigned int>(stream.size()));
+            const std::uint64_t time = field * kFieldTicks;
+            const mpeg2::PESPacket packet(&payload, 0xE0, true, time, false, 0);
+            watch.follow(packet, field, time, !isMissing && field == kDamaged + 1);
+        }
+        for (unsigned int field = 0; field < kFields; field += 2) {
+            EXPECT_EQ(watch.isDamaged(field * kFieldTicks, false), field == kDamaged - 1)
+                << isMissing << field;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace quarnel::codecs
