@@ -84,8 +84,9 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
             findFirstTime(image);
             continue;
         }
-        // After a long gap, the numbers in H.264 video no longer tell a decoder the order.
-        if (time && _isDamaged && time < _timestamp) continue;
+        // After a long gap, the numbers in H.264 video no longer tell a decoder the order. And what
+        // is left of a picture may come as two.
+        if (time && _isDamaged && time <= _timestamp) continue;
         _timestamp = time;
         return SUCCESS;
     }
