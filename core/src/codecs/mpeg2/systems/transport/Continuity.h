@@ -25,13 +25,14 @@ public:
         const bool isRepeated = stands && std::ranges::equal(payload, _payload);
         _payload.assign(payload.begin(), payload.end());
         if (isRepeated) return Step::Repeated;
-        // Some multiplexers never count.
-        const bool isNext = !last || stands || _counter == ((*last + 1) & 0x0F);
+        _isCounting |= last && !stands;  // Some multiplexers never do.
+        const bool isNext = !last || !_isCounting || _counter == ((*last + 1) & 0x0F);
         return isNext ? Step::Next : Step::AfterLoss;
     }
 
 private:
     std::optional<std::uint8_t> _counter;
+    bool _isCounting = false;
     Bytes _payload;
 };
 

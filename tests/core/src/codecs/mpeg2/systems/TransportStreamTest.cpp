@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "core/src/codecs/mpeg2/systems/transport/Continuity.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 #include "libs/bytes/ByteWriter.h"
@@ -394,6 +395,22 @@ TEST(StreamClock, LeavesAClockThatStandsStillForOneThatGoesOn) {
     ASSERT_TRUE(clock.addPicture(kVideoPID, 1'080'000));
     EXPECT_FALSE(count(clock, kOtherPID, 198'000, 198'000).back());
     EXPECT_TRUE(count(clock, kOtherPID, 207'000, 207'000).back());
+}
+
+TEST(TransportStream, ACounterThatStandsTellsOfALossIfItCounted) {
+    using enum Continuity::Step;
+    Continuity counting, never;
+    const auto follow = [](Continuity& continuity, std::uint8_t counter, std::uint8_t content) {
+        std::array<std::uint8_t, TransportPacket::kSize> packet{TransportPacket::kSyncByte};
+        packet[3] = TransportPacket::kPayloadFlag | counter;
+        packet.back() = content;
+        return continuity.follow(TransportPacket(packet));
+    };
+    EXPECT_EQ(follow(counting, 4, 1), Next);
+    EXPECT_EQ(follow(counting, 5, 2), Next);
+    EXPECT_EQ(follow(counting, 5, 2), Repeated);
+    EXPECT_EQ(follow(counting, 5, 3), AfterLoss);  // of 15 packets
+    for (const std::uint8_t content : {1, 2, 3}) EXPECT_EQ(follow(never, 0, content), Next);
 }
 
 }  // namespace
