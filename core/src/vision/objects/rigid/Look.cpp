@@ -90,6 +90,8 @@ constexpr float kOnTop = 0.1F;
 /// The share of an object that another must newly cover to cross it. Neighbours in a dense row just
 /// touch, as their places and outlines are not exact to the pixel.
 constexpr float kLeastCrossing = 0.05F;
+/// The share of an object that may seem to lie on another one, as that is not exact either.
+constexpr float kMostShared = 0.3F;
 
 /// How many pixels the first, coarse search looks at.
 constexpr std::size_t kCoarse = 150;
@@ -256,6 +258,13 @@ View Look::compare(const Rectangle& area, const Pose& expected) const {
     return shown;
 }
 
+Look::Pose Look::poseOf(const Other& other) const {
+    Pose pose = other.look->_pose;
+    pose.centre = other.centre * (1.0 / other.look->_shrinkage);
+    if (other.look->_frame != _frame) pose.angle += other.look->expectedTurn();
+    return pose;
+}
+
 void Look::markOther(const Other& other, const Pose& expected, View& shown) const {
     /// An object as it should look at a pose.
     class Sight {
@@ -284,12 +293,10 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     };
 
     const double zoom = static_cast<double>(_shrinkage) / other.look->_shrinkage;
-    Pose pose = other.look->_pose;
-    pose.centre = other.centre * (1.0 / other.look->_shrinkage);
+    const Pose pose = poseOf(other);
     Pose start = other.look->_start;
     Tone tone = other.look->_tone;
     if (other.look->_frame != _frame) {
-        pose.angle += other.look->expectedTurn();
         start = moved(start, _groundMotion.zoomed(zoom));
         tone = tone.after(_lightChange);
     }
@@ -333,6 +340,40 @@ void Look::markOther(const Other& other, const Pose& expected, View& shown) cons
     if (both < kLeastCrossing * _pixels.size()) return;
     if (unlikeOther > unlikeOwn + kOnTop * both) return;
     for (Colour* now : marked) (*now)[3] = 2;
+}
+
+bool Look::isTaken(const View& shown, const Pose& pose) const {
+    return std::ranges::any_of(
+        _others, [&](const Other& other) { return shareOn(other, shown, pose) > kMostShared; });
+}
+
+float Look::shareOn(const Other& other, const View& shown, const Pose& pose) const {
+    const float usual = other.look->usualWeight();
+    if (usual == 0) return 0;
+    const double zoom = static_cast<double>(_shrinkage) / other.look->_shrinkage;
+    const Similarity place = placementOf(pose);
+    const Similarity toOther = placementOf(poseOf(other)).inverse();
+    float shared = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        weights += pixel.weight;
+        const Vector there = place({pixel.x, pixel.y});
+        const Vector onOther = toOther(there * zoom);
+        const Pixel* theirs = other.look->pixelAt(onOther.getX(), onOther.getY());
+        if (!theirs || !shown.contains(there.getX(), there.getY())) continue;
+        // What the other one hides does not speak for this one anyway.
+        if (showsOther(shown(there.getX(), there.getY()))) continue;
+        shared += pixel.weight * std::min(1.0F, theirs->weight / usual);
+    }
+    return weights > 0 ? shared / weights : 0;
+}
+
+float Look::usualWeight() const {
+    float squares = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        squares += pixel.weight * pixel.weight;
+        weights += pixel.weight;
+    }
+    return weights > 0 ? squares / weights : 0;
 }
 
 void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
@@ -406,6 +447,7 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
         if (stands) match.likeness = std::max(match.likeness, standing());
         // What is found again ends where it used to, and is not a piece of something larger.
         if (_missed > 0 && rimOf(shown, there)[3] > mostChangeAround) match = {};
+        if (_missed > 0 && isTaken(shown, there)) match = {};
         if (!standsOut(shown, there)) match = {};
         if (match.evidence > best.evidence && match.likeness >= leastLikeness) {
             pose = there;

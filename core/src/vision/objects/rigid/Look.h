@@ -215,6 +215,14 @@ private:
     void visitRim(const objects::View& shown, const Pose& pose, const Visit& visit) const;
     /// The mean of these.
     objects::Colour rimOf(const objects::View& shown, const Pose& pose) const;
+    /// Where another object is in the latest frame, in pixels of its own pictures.
+    Pose poseOf(const Other& other) const;
+    /// Whether another one is seen there. However alike they look, one that is lost is elsewhere.
+    bool isTaken(const objects::View& shown, const Pose& pose) const;
+    /// From 0 to 1: how much of this object would be seen on the other one, and not below it.
+    float shareOn(const Other& other, const objects::View& shown, const Pose& pose) const;
+    /// The mean over what belongs to the object: little if it is as dull as the ground.
+    float usualWeight() const;
     /// Whether what is there stands where the object was at first, but much of it has changed
     /// since: the ground in its first box, such as the edge of a shade, which it has left.
     bool isLeftBehind(const Pose& pose) const;

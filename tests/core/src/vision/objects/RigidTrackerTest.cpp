@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 #include <random>
+#include <vector>
 
 #include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/LightChange.h"
@@ -1577,6 +1578,34 @@ TEST_F(RigidTrackerTest, DoesNotTakeATwinFarFromItsWayForACarThatWasLostForLong)
     ASSERT_TRUE(object.initialize(Rectangle(28, 95, Size(24, 10)), 1));
     for (int i = 1; i <= 80; ++i) ASSERT_TRUE(tracker.track(object, drawn(i), 1));
     EXPECT_GT(object.getSearchingCount(), 60U);
+}
+
+TEST_F(RigidTrackerTest, DoesNotTakeTheCarBehindForOneThatVanishes) {
+    const Image& ground = scene.ground();
+    const auto behindAt = [](int frame) { return Vector(50 + 2 * frame, 150); };
+    const auto drawn = [&](int frame) {
+        std::vector<Vector> cars{behindAt(frame)};
+        if (frame <= 20) cars.push_back(behindAt(frame) + Vector(27, 0));
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            for (const Vector& car : cars) {
+                const Vector offset = Vector(x + 0.5, y + 0.5) - car;
+                if (std::abs(offset.getX()) > 12 || std::abs(offset.getY()) > 5) continue;
+                return std::abs(offset.getX()) < 4 ? 40 : 220;
+            }
+            return *planes::at(ground, x, y);
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    Rigid2DObject behind;
+    ASSERT_TRUE(object.initialize(Rectangle(65, 145, Size(24, 10)), 1));
+    ASSERT_TRUE(behind.initialize(Rectangle(38, 145, Size(24, 10)), 2));
+    for (int i = 1; i <= 60; ++i) {
+        ASSERT_TRUE(tracker.track({&object, &behind}, drawn(i), 1.0));
+        if (i <= 20) continue;
+        EXPECT_GT(object.getSearchingCount(), 0U) << i;
+        EXPECT_EQ(behind.getSearchingCount(), 0U) << i;
+        EXPECT_LT((behind.getPosition() - behindAt(i)).getLength(), 3) << i;
+    }
 }
 
 TEST_F(RigidTrackerTest, CoastsOutOfTheFrame) {
