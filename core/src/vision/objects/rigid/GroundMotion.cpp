@@ -3,7 +3,6 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <iterator>
 #include <list>
 #include <opencv2/imgproc.hpp>
@@ -22,8 +21,12 @@ namespace {
 constexpr unsigned int kSide = 640;
 /// The side of the cells in half a picture, each of which gives its best corner.
 constexpr int kCell = 20;
-/// Of the strength of the strong corners: weaker ones may be noise.
-constexpr double kLeastStrength = 0.05;
+/// In grey levels a pixel of half a picture: what text has, unlike noise and dull ground.
+constexpr double kTextSlope = 9;
+/// In pixels of half a picture: what would have changed more if it had moved so far stands still.
+constexpr double kTextMotion = 0.2;
+/// In pixels of half a picture: around text, what shows the ground below it.
+constexpr int kAroundText = 21;
 constexpr unsigned int kWindow = 15;
 constexpr unsigned int kLevels = 4;
 constexpr unsigned int kIterations = 20;
@@ -32,6 +35,8 @@ constexpr double kLeastStep = 0.02;
 constexpr double kMostResidue = 30;
 /// In pixels: what moves so differently is not the ground.
 constexpr double kAgreement = 0.5;
+/// The same for ground in strongly compressed video.
+constexpr double kMostUneven = 1;
 /// The same for a first guess.
 constexpr double kReach = 3;
 /// In pixels, between two points that tell a turn.
@@ -39,6 +44,8 @@ constexpr double kLeastDistance = 20;
 /// The points that tell a motion beyond chance, and their least share.
 constexpr std::size_t kLeastPoints = 6;
 constexpr double kLeastShare = 0.3;
+/// The points that tell it even if they agree only roughly.
+constexpr std::size_t kManyPoints = 30;
 // In pixels: what moves less while the ground below it moves more is burned into the video.
 constexpr double kStill = 0.1;
 constexpr double kLeastMotion = 0.3;
@@ -53,36 +60,68 @@ void shrink(const Image& frame, int shrinkage, Image& picture) {
     cv::resize(planes::view(frame), pixels, pixels.size(), 0, 0, cv::INTER_AREA);
 }
 
-/// Spread over the picture, except where it shows little but noise.
+cv::Mat halved(const cv::Mat& picture) {
+    cv::Mat half;
+    cv::resize(picture, half, {}, 0.5, 0.5, cv::INTER_AREA);
+    return half;
+}
+
+/// Marks the sharp corners that stand still, and what is right next to them.
+cv::Mat findText(const cv::Mat& before, const cv::Mat& now) {
+    cv::Mat was, change, slopes, text;
+    before.convertTo(was, CV_32F);
+    cv::subtract(now, before, change, cv::noArray(), CV_32F);
+    cv::blur(change.mul(change), change, {3, 3});
+    // Four times the squared slope across the direction in which there is least of it.
+    cv::cornerMinEigenVal(was, slopes, 3);
+    cv::bitwise_and(slopes > 4 * kTextSlope * kTextSlope,
+                    change < slopes * (kTextMotion * kTextMotion / 4), text);
+    cv::dilate(text, text, cv::Mat(), {-1, -1}, 2);
+    return text;
+}
+
+/// Paints over `text` what is around it.
+void paintOver(cv::Mat picture, const cv::Mat& half, const cv::Mat& text) {
+    const cv::Size around(kAroundText, kAroundText);
+    cv::Mat ground = half.clone(), weights, sum;
+    ground.setTo(0, text);
+    cv::boxFilter(ground, sum, CV_32F, around);
+    cv::boxFilter(text == 0, weights, CV_32F, around);
+    cv::divide(sum, weights, ground, 255, CV_8U);
+    cv::Mat mask;
+    cv::resize(ground, ground, picture.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(text, mask, picture.size(), 0, 0, cv::INTER_NEAREST);
+    ground.copyTo(picture, mask);
+}
+
+/// Text that is burned into the video outshines dull ground, and does not move with it. Says
+/// whether there may be any.
+bool removeText(Image& before, Image& now) {
+    const cv::Mat halfBefore = halved(planes::view(before));
+    const cv::Mat halfNow = halved(planes::view(now));
+    const cv::Mat text = findText(halfBefore, halfNow);
+    if (cv::countNonZero(text) == 0) return false;
+    paintOver(planes::view(before), halfBefore, text);
+    paintOver(planes::view(now), halfNow, text);
+    return true;
+}
+
+/// Spread over the picture, however dull the ground is in a part of it.
 std::list<Feature> cornersOf(const Image& picture) {
-    if (std::min<int>(picture.getWidth(), picture.getHeight()) < 2 * kCell) return {};
-    cv::Mat half, strength;
-    cv::resize(planes::view(picture), half, {}, 0.5, 0.5, cv::INTER_AREA);
-    cv::cornerMinEigenVal(half, strength, 3);
-    struct Corner {
-        double strength;
-        cv::Point place;
-    };
-    std::vector<Corner> found;
-    for (int y = 0; y + kCell <= strength.rows; y += kCell) {
-        for (int x = 0; x + kCell <= strength.cols; x += kCell) {
-            Corner best{};
-            cv::minMaxLoc(strength(cv::Rect(x, y, kCell, kCell)), nullptr, &best.strength, nullptr,
-                          &best.place);
-            best.place += cv::Point(x, y);
-            found.push_back(best);
-        }
-    }
+    const cv::Mat half = halved(planes::view(picture));
+    cv::Mat strengths;
+    cv::cornerMinEigenVal(half, strengths, 3);
     std::list<Feature> corners;
-    if (found.empty()) return corners;
-    // The very strongest may be vehicles.
-    const auto strong = found.begin() + found.size() / 10;
-    std::ranges::nth_element(found, strong, std::greater(), &Corner::strength);
-    const double least = kLeastStrength * strong->strength;
-    for (const Corner& corner : found) {
-        if (corner.strength < least) continue;
-        corners.emplace_back(2 * corner.place.x + 0.5, 2 * corner.place.y + 0.5,
-                             Size(kWindow, kWindow));
+    for (int y = 0; y + kCell <= half.rows; y += kCell) {
+        for (int x = 0; x + kCell <= half.cols; x += kCell) {
+            double strength = 0;
+            cv::Point place;
+            cv::minMaxLoc(strengths(cv::Rect(x, y, kCell, kCell)), nullptr, &strength, nullptr,
+                          &place);
+            if (strength <= 0) continue;
+            corners.emplace_back(2 * (x + place.x) + 0.5, 2 * (y + place.y) + 0.5,
+                                 Size(kWindow, kWindow));
+        }
     }
     return corners;
 }
@@ -135,10 +174,12 @@ Eigen::Vector4d guess(const std::vector<Flow>& flows) {
     return best;
 }
 
-/// Leaves out more and more of what moves by itself. No motion if few points agree.
+/// Leaves out more and more of what moves by itself, as long as enough points agree: in strongly
+/// compressed video, the ground moves unevenly. No motion if few points tell it.
 Eigen::Vector4d fit(const std::vector<Flow>& flows) {
     if (flows.size() < kLeastPoints) return Eigen::Vector4d::Zero();
     Eigen::Vector4d motion = guess(flows);
+    std::size_t agreed = 0;
     for (double reach = kReach; reach >= kAgreement; reach -= kAgreement) {
         std::size_t agreeing = 0;
         Eigen::Matrix4d hessian = Eigen::Matrix4d::Identity() * 1e-9;
@@ -152,9 +193,10 @@ Eigen::Vector4d fit(const std::vector<Flow>& flows) {
             gradient += jacobian.transpose() * error;
         }
         if (agreeing < std::max<double>(kLeastPoints, kLeastShare * flows.size())) {
-            return Eigen::Vector4d::Zero();
+            return agreed >= kManyPoints ? motion : Eigen::Vector4d::Zero();
         }
         motion += hessian.ldlt().solve(gradient);
+        agreed = agreeing;
     }
     return motion;
 }
@@ -178,7 +220,37 @@ std::vector<Flow> withoutText(const std::vector<Flow>& flows) {
     return ground;
 }
 
-/// What corners of smaller pictures tell, where the text is left out.
+/// What the corners of `before` show, where the text is left out.
+std::vector<Flow> follow(const Image& before, const Image& now) {
+    // From the middle, which features count from the middle of the first pixel.
+    const Eigen::Vector2d origin((now.getWidth() - 1) / 2.0, (now.getHeight() - 1) / 2.0);
+    const std::list<Feature> corners = cornersOf(before);
+    std::list<Feature> found = corners;
+    FeatureTracker tracker;
+    std::vector<Flow> flows;
+    if (tracker.initialize(before, kIterations, kLeastStep, kMostResidue, kLevels) &&
+        tracker.update(now) && tracker.track(found)) {
+        for (auto corner = corners.begin(); const Feature& end : found) {
+            const Eigen::Vector2d from(corner->getU(), corner->getV());
+            const Eigen::Vector2d to(end.getU(), end.getV());
+            ++corner;
+            if (end.isTracked()) flows.push_back({to - origin, to - from});
+        }
+    }
+    return withoutText(flows);
+}
+
+/// Whether the picture clearly moves, and in one way.
+bool isMoving(const std::vector<Flow>& flows) {
+    const Eigen::Vector4d motion = fit(flows);
+    const auto moving = std::ranges::count_if(flows, [&](const Flow& flow) {
+        const Eigen::Vector2d expected = jacobianAt(flow.place) * motion;
+        return expected.norm() > kLeastMotion && (flow.motion - expected).norm() < kMostUneven;
+    });
+    return moving > kLeastShare * flows.size();
+}
+
+/// What smaller pictures tell of the ground.
 struct Flows {
     int shrinkage;
     Vector middle;
@@ -191,23 +263,14 @@ Flows flowsBetween(const Image& before, const Image& now) {
     shrink(before, shrinkage, first);
     shrink(now, shrinkage, second);
     const Vector middle(second.getWidth() / 2.0, second.getHeight() / 2.0);
-    // Features count from the middle of the first pixel.
-    const Eigen::Vector2d origin(middle.getX() - 0.5, middle.getY() - 0.5);
-
-    const std::list<Feature> corners = cornersOf(first);
-    std::list<Feature> found = corners;
-    FeatureTracker tracker;
-    std::vector<Flow> flows;
-    if (tracker.initialize(first, kIterations, kLeastStep, kMostResidue, kLevels) &&
-        tracker.update(second) && tracker.track(found)) {
-        for (auto corner = corners.begin(); const Feature& end : found) {
-            const Eigen::Vector2d from(corner->getU(), corner->getV());
-            const Eigen::Vector2d to(end.getU(), end.getV());
-            ++corner;
-            if (end.isTracked()) flows.push_back({to - origin, to - from});
-        }
+    if (std::min(second.getWidth(), second.getHeight()) < 2 * kCell) return {shrinkage, middle, {}};
+    std::vector<Flow> flows = follow(first, second);
+    // What stands still may be the camera, or text over dull ground.
+    if (!isMoving(flows) && removeText(first, second)) {
+        std::vector<Flow> ground = follow(first, second);
+        if (isMoving(ground)) flows = std::move(ground);
     }
-    return {shrinkage, middle, withoutText(flows)};
+    return {shrinkage, middle, std::move(flows)};
 }
 
 /// Beyond a shift, a growth and a turn, a slanting view is stretched, sheared and narrowed to one

@@ -1407,20 +1407,27 @@ void burnIn(Image& frame, const Vector& start, int letters) {
 }
 
 TEST_F(RigidTrackerTest, KnowsTheCamerasMotionBelowBurnedInText) {
-    const auto draw = [&](const Vector& corner, Image& frame) {
-        scene.ground(corner.getX(), corner.getY()).copy(frame);
-        for (int row = 0; row < 6; ++row) {
-            burnIn(frame, Vector(10 + 60 * (row % 2), 10 + 20 * row), 16);
-        }
-    };
-    const Vector start(100, 100);
-    Image before, now;
-    draw(start, before);
-    for (const Vector& way : {Vector(0, 0), Vector(2, 1), Vector(-3, 4)}) {
-        draw(start - way, now);
-        const objects::Similarity motion = groundMotion(before, now);
-        for (const Vector& corner : {Vector(0, 0), Vector(400, 0), Vector(0, 300)}) {
-            EXPECT_LT((motion(corner) - corner - way).getLength(), 0.2) << way.getX();
+    // The ground in thermal pictures is dull.
+    for (const double contrast : {1.0, 0.1}) {
+        const auto draw = [&](const Vector& corner, Image& frame) {
+            const Image& ground = scene.ground(corner.getX(), corner.getY());
+            GreyFrame(ground.getSize(), [&](int x, int y) {
+                return std::lerp(90, *planes::at(ground, x, y), contrast);
+            }).copy(frame);
+            for (int row = 0; row < 6; ++row) {
+                burnIn(frame, Vector(10 + 60 * (row % 2), 10 + 20 * row), 16);
+            }
+        };
+        const Vector start(100, 100);
+        Image before, now;
+        draw(start, before);
+        for (const Vector& way : {Vector(0, 0), Vector(2, 1), Vector(-3, 4)}) {
+            draw(start - way, now);
+            const objects::Similarity motion = groundMotion(before, now);
+            for (const Vector& corner : {Vector(0, 0), Vector(400, 0), Vector(0, 300)}) {
+                EXPECT_LT((motion(corner) - corner - way).getLength(), 0.2)
+                    << way.getX() << " at " << contrast;
+            }
         }
     }
 }
