@@ -1,6 +1,5 @@
 #pragma once
 
-#include <list>
 #include <memory>
 
 #include "quarnel/Export.h"
@@ -87,7 +86,6 @@ private:
         Point<double> velocity;      ///< Relative to the ground.
         Point<double> correction;    ///< The sum of the offsets given since the last frame.
         bool hasRivals = false;      ///< Something else may have been it since it was lost.
-        Point<double> lastPlace;     ///< In the last frame.
 
         /// Whether it has been found since the start, and so has a velocity.
         bool wasMeasured() const { return moveCount > searchingCount; }
@@ -100,14 +98,6 @@ private:
         Point<double> first;     ///< Carried along with the ground since.
         Point<double> expected;  ///< In the latest frame.
         double elapsedTime = 0;  ///< Since the first.
-    };
-
-    /// What was to be seen around the object, which has moved on in the frame since.
-    struct Memory {
-        Rectangle area;
-        std::shared_ptr<const Image> picture;
-        Point<double> place;   ///< Where the object was.
-        Point<double> ground;  ///< The same, carried along with the ground since.
     };
 
     /// Where the object is in `_templateImage`.
@@ -132,7 +122,6 @@ private:
     Sighting _sighting;
     const std::unique_ptr<Position2DKalmanFilter> _filter;
     Template _template;
-    std::list<Memory> _memories;
     std::shared_ptr<const Image> _templateImage;
     std::unique_ptr<Look> _look;
 

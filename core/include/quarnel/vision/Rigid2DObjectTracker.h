@@ -12,6 +12,7 @@
 namespace quarnel::vision {
 
 namespace objects {
+class BurnedInText;
 class CameraPath;
 struct CameraChange;
 }  // namespace objects
@@ -97,11 +98,6 @@ private:
     static bool hasRival(const Rigid2DObject& object, const Point<double>& position);
     void accept(Rigid2DObject& object, const Point<double>& position, double seen) const;
 
-    // By an object of that length, in pixels.
-    void remember(Rigid2DObject& object, double length) const;
-    bool isBurnedIn(const Rigid2DObject& object, const Point<double>& position,
-                    double length) const;
-
     std::optional<Candidate> choosePeak(Rigid2DObject& object, const Image& frame,
                                         const Search& search);
     Candidate assess(const Rigid2DObject& object, const Point<double>& position, double correlation,
@@ -111,11 +107,12 @@ private:
 
     bool _initialized = false;
     Settings _settings;
-    std::shared_ptr<const Image> _previousFrame;  ///< `RGB24`, like `_frame`.
-    std::shared_ptr<const Image> _frame;          ///< The latest.
-    std::shared_ptr<const Image> _greyFrame;      ///< The same.
+    std::shared_ptr<const Image> _previousFrame;  ///< Like `_frame`.
+    std::shared_ptr<const Image> _frame;          ///< The latest, without burned-in text.
+    std::shared_ptr<const Image> _greyFrame;      ///< The same, with it.
     bool _isReversed = false;                     ///< These are negatives of what the caller gave.
     std::shared_ptr<const objects::CameraPath> _camera;
+    std::shared_ptr<const objects::BurnedInText> _text;
     ImageCorrelator _correlator;
 };
 

@@ -91,16 +91,23 @@ std::vector<Sample> surroundings(const View& picture, const Box& object) {
     return samples;
 }
 
+/// What text hides tells nothing, wherever the ground may be.
 double errorOf(const std::vector<Sample>& samples, const View& frame, const Similarity& placement,
                std::size_t stride = 1) {
     double sum = 0;
-    for (std::size_t i = 0; i < samples.size(); i += stride) {
+    std::size_t count = 0, hidden = 0;
+    for (std::size_t i = 0; i < samples.size(); i += stride, ++count) {
         const double x = placement.x(samples[i].x, samples[i].y);
         const double y = placement.y(samples[i].x, samples[i].y);
-        sum += frame.contains(x, y) ? std::min(kChange, squared(frame(x, y) - samples[i].colour))
-                                    : kChange;
+        if (!frame.contains(x, y)) {
+            sum += kChange;
+        } else if (frame.showsScene(x, y)) {
+            sum += std::min(kChange, squared(frame(x, y) - samples[i].colour));
+        } else {
+            ++hidden;
+        }
     }
-    return sum;
+    return hidden < count ? sum * count / (count - hidden) : kChange * count;
 }
 
 /// From 0 to 1: how much of what the frame still shows has changed.
@@ -111,7 +118,7 @@ double changedShare(const std::vector<Sample>& samples, const View& frame,
     for (const Sample& sample : samples) {
         const double x = placement.x(sample.x, sample.y);
         const double y = placement.y(sample.x, sample.y);
-        if (!frame.contains(x, y)) continue;
+        if (!frame.showsScene(x, y)) continue;
         sum += std::min(1.0F, squared(frame(x, y) - sample.colour) / kChange);
         ++count;
     }
@@ -135,7 +142,7 @@ float changeOf(const std::vector<Sample>& samples, const View& frame, const Simi
     for (const Sample& sample : samples) {
         const double x = placement.x(sample.x, sample.y);
         const double y = placement.y(sample.x, sample.y);
-        if (!frame.contains(x, y)) continue;
+        if (!frame.showsScene(x, y)) continue;
         differences.push_back(squared(frame(x, y) - sample.colour));
         slopes.push_back(squared(sample.slopeX) + squared(sample.slopeY));
     }
@@ -154,7 +161,7 @@ double lightOf(const std::vector<Sample>& samples, const View& frame, const Simi
         const double x = placement.x(sample.x, sample.y);
         const double y = placement.y(sample.x, sample.y);
         const float before = sample.colour.head<3>().sum();
-        if (!frame.contains(x, y) || before < 30) continue;
+        if (!frame.showsScene(x, y) || before < 30) continue;
         pairs.push_back({before, frame(x, y).head<3>().sum()});
     }
     if (pairs.empty()) return 1;
@@ -201,7 +208,7 @@ std::optional<Similarity> stepOf(const std::vector<Sample>& samples, const View&
     for (const Sample& sample : samples) {
         const double x = placement.x(sample.x, sample.y);
         const double y = placement.y(sample.x, sample.y);
-        if (!frame.contains(x, y)) continue;
+        if (!frame.showsScene(x, y)) continue;
         const Colour error = frame(x, y) - sample.colour;
         if (squared(error) > kChange) continue;
         const auto right = static_cast<float>(sample.x - centre.getX());
@@ -327,7 +334,7 @@ View Ground::pictureOf(const Rectangle& area) const {
             const double u = _framePlacement.x(x + 0.5, y + 0.5);
             const double v = _framePlacement.y(x + 0.5, y + 0.5);
             pixel = frame.contains(u, v) ? frame(u, v) : kNothing;
-            pixel[3] = pixel[0] >= 0;
+            pixel[3] = frame.showsScene(u, v);
         }
     }
     return picture;
@@ -341,6 +348,7 @@ View Ground::compare(const Image& frame, const Rectangle& area) const {
     for (int y = visible.getY(); y < visible.getTop(); ++y) {
         for (int x = visible.getX(); x < visible.getRight(); ++x) {
             Colour& pixel = shown.pixel(x, y);
+            if (pixel[3] > 0) continue;
             const double u = _origin.x(x + 0.5, y + 0.5);
             const double v = _origin.y(x + 0.5, y + 0.5);
             const Colour below = ground(u, v);
@@ -371,7 +379,7 @@ void Ground::uncover(const Image& frame) {
             const double u = _placement.x(x + 0.5, y + 0.5);
             const double v = _placement.y(x + 0.5, y + 0.5);
             Colour& pixel = _picture.pixel(x, y);
-            if (pixel[3] > 0 || !shown.contains(u, v)) continue;
+            if (pixel[3] > 0 || !shown.showsScene(u, v)) continue;
             pixel = shown(u, v) / static_cast<float>(_light);
             pixel[3] = 1;
         }
@@ -437,7 +445,7 @@ void Ground::learn(std::shared_ptr<const Image> frame, const Box& object) {
             }
             const double u = _placement.x(x + 0.5, y + 0.5);
             const double v = _placement.y(x + 0.5, y + 0.5);
-            if (!shown.contains(u, v)) continue;
+            if (!shown.showsScene(u, v)) continue;
             Colour now = shown(u, v);
             now[3] = 1;
             renew(pixel, newcomer, now, _change);

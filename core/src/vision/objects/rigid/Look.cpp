@@ -165,7 +165,7 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
       _ground(_frame, Box(centredOn(centre * (1.0 / _shrinkage), _size)), _shrinkage, _tone,
               fit == Fit::Tight),
       _usualEvidence(kInitialEvidence) {
-    _start.centre = _pose.centre = centre * (1.0 / _shrinkage);
+    _firstPlace = _start.centre = _pose.centre = centre * (1.0 / _shrinkage);
     Rectangle area = boxOf(_pose).bounds();
     area.grow(kSurroundings);
     View shown = View::of(*_frame, area, _shrinkage, _tone);
@@ -206,6 +206,7 @@ Look::Look(std::shared_ptr<const Image> frame, const Rectangle& region, const Ve
             if (std::abs(x) > width / 2 || std::abs(y) > height / 2) _outside.emplace_back(x, y);
         }
     }
+    leaveOutText();
     weighColours();
     _contrast = _firstContrast = contrastOf(shown, _pose);
     if (_firstRim.empty() || fit == Fit::Loose) return;
@@ -249,7 +250,18 @@ Similarity Look::follow(std::shared_ptr<const Image> frame, const Similarity& ca
     _groundMotion = _ground.follow(*_frame, camera.zoomed(1.0 / _shrinkage), _tone);
     _start = moved(_start, _groundMotion);
     _pose = moved(_pose, _groundMotion);
+    leaveOutText();
     return _groundMotion.zoomed(_shrinkage);
+}
+
+void Look::leaveOutText() {
+    if (!Image::hasAlpha(_frame->getColorSpace())) return;
+    const View place = View::of(*_frame, Box(centredOn(_firstPlace, _size)).bounds(), _shrinkage);
+    for (Pixel& pixel : _pixels) {
+        const double x = _firstPlace.getX() + pixel.x;
+        const double y = _firstPlace.getY() + pixel.y;
+        if (place.contains(x, y) && !place.showsScene(x, y)) pixel.weight = pixel.lasting = 0;
+    }
 }
 
 View Look::compare(const Rectangle& area, const Pose& expected) const {
@@ -400,8 +412,9 @@ void Look::lookBack(const std::vector<Vector>& expected, double doubt) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         const float shade = firstShadeOn(pixel);
-        pixel.stayed = shown.contains(x, y) ? likeness(pixel, shown(x, y), _pose.light * shade) : 0;
-        pixel.stands = shown.contains(x, y) && !_ground.isKnownAt(x, y)
+        const bool isSeen = shown.showsScene(x, y);
+        pixel.stayed = isSeen ? likeness(pixel, shown(x, y), _pose.light * shade) : 0;
+        pixel.stands = isSeen && !_ground.isKnownAt(x, y)
                            ? pixel.distinct * likeness(pixel, shown(x, y), firstLight * shade)
                            : 0;
         // Where a plain object slowly drives off, its other end looks just like what was there.
@@ -542,7 +555,7 @@ void Look::learn(const Pose& found) {
         // A white lorry that has left the shade hardly differs from a bright road.
         _contrast += (std::min(_firstContrast, contrastOf(shown, pose)) - _contrast) * kRenewal;
         const float change = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
-            return squared(now / lightOn(pixel.x, pixel.y) - pixel.colour);
+            return showsOther(now) ? 0 : squared(now / lightOn(pixel.x, pixel.y) - pixel.colour);
         });
         _usualChange += (change - _usualChange) * kRenewal;
     }
@@ -630,12 +643,14 @@ bool Look::isGround(const Pose& found) const {
     for (const Pixel& pixel : _pixels) {
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
-        if (pixel.weight < kLeastWeight || !shown.contains(x, y)) continue;
+        if (pixel.weight < kLeastWeight || !shown.showsScene(x, y)) continue;
         const float light = lightOn(pixel.x, pixel.y);
         own.add(pixel.colour * light, pixel.weight);
         here.add(shown(x, y), pixel.weight);
     }
-    visitRim(shown, pose, [&](const Colour& colour) { rim.add(colour, 1); });
+    visitRim(shown, pose, [&](const Colour& colour) {
+        if (!showsOther(colour)) rim.add(colour, 1);
+    });
     return !rim.isEmpty() && distance(here, rim) < distance(here, own);
 }
 
@@ -660,7 +675,9 @@ bool Look::isLeftBehind(const Pose& pose) const {
     const float changed = meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
         // Its details may be a pixel off.
         const float usual = kNoise + squared(pixel.slopeX) + squared(pixel.slopeY);
-        return squared(now - pixel.colour * (light * firstShadeOn(pixel))) > usual ? 1.0F : 0.0F;
+        const bool isChanged =
+            !showsOther(now) && squared(now - pixel.colour * (light * firstShadeOn(pixel))) > usual;
+        return isChanged ? 1.0F : 0.0F;
     });
     // A shade that moves over a standing object also changes the ground beside it.
     float changedAround = 0;

@@ -24,7 +24,8 @@ namespace quarnel::vision {
 /// in every frame adds up their errors. How it looked of late helps to tell whether it is there.
 /// Each pixel speaks for the object as far as that explains it better than the ground does, so that
 /// neither the ground in its box nor a similar piece of ground is taken for it. Large objects are
-/// looked at in smaller pictures of the frames, which are `RGB24` or YUV.
+/// looked at in smaller pictures of the frames, which are `RGB24` or YUV, or `RGBA32` and
+/// transparent where text is burned into them.
 class Look {
 public:
     struct Pose {
@@ -146,10 +147,13 @@ private:
     objects::Box boxOf(const Pose& pose) const;
     static Pose moved(const Pose& pose, const objects::Similarity& motion);
     /// What the frame shows there, with the change of the ground as the fourth value. More than 1
-    /// marks what shows another object, unless the object hides that where it is `expected`.
+    /// marks text, and what shows another object unless the object hides that where it is
+    /// `expected`.
     objects::View compare(const Rectangle& area, const Pose& expected) const;
     void markOther(const Other& other, const Pose& expected, objects::View& shown) const;
     static bool showsOther(const objects::Colour& now) { return now[3] > 1; }
+    /// Text that was found since has been taken for a part of the object.
+    void leaveOutText();
     Pose search(const objects::View& shown, const Point<double>& start, double reach) const;
     /// Takes one Gauss-Newton step.
     Pose refine(const objects::View& shown, Pose pose) const;
@@ -233,6 +237,7 @@ private:
     float contrastOf(const objects::View& shown, const Pose& pose) const;
 
     Fit _fit;
+    Point<double> _firstPlace;  ///< In the first frame.
     int _shrinkage;
     /// Brings the latest frame into the light of the first one, and lets grey levels count alike in
     /// any weather.

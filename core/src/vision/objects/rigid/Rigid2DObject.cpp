@@ -21,7 +21,6 @@ Rigid2DObject::Rigid2DObject(const Rigid2DObject& other)
       _sighting(other._sighting),
       _filter(std::make_unique<Position2DKalmanFilter>(*other._filter)),
       _template(other._template),
-      _memories(other._memories),
       _templateImage(other._templateImage),
       _look(other._look ? std::make_unique<Look>(*other._look) : nullptr) {}
 
@@ -41,7 +40,6 @@ void Rigid2DObject::reset() {
     _course = {};
     _sighting = {};
     _template = {};
-    _memories.clear();
     _filter->reset();
     _look.reset();
 }
@@ -58,7 +56,6 @@ void Rigid2DObject::moveWithGround(const Similarity& motion) {
         _course.groundMotion = _course.groundMotion + offset;
     }
     _course.correction = {};
-    for (Memory& memory : _memories) memory.ground = motion(memory.ground);
     const Similarity turn = motion.taking(_position, _position);
     for (Vector* place : {&_course.lastMeasured, &_sighting.first, &_sighting.expected}) {
         *place = turn(*place);

@@ -8,6 +8,7 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
+#include "core/src/vision/objects/rigid/BurnedInText.h"
 #include "core/src/vision/objects/rigid/CameraPath.h"
 #include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/LightChange.h"
@@ -106,6 +107,7 @@ bool Rigid2DObjectTracker::initialize(const Image& firstFrame) {
     _frame = _previousFrame = converted(firstFrame, Image::RGB24);
     _greyFrame = _frame ? converted(*_frame, Image::GREYSCALE) : nullptr;
     _camera = std::make_shared<CameraPath>();
+    _text = std::make_shared<BurnedInText>();
     _initialized =
         _correlator.initialize(ImageCorrelator::CORRELATION_COEFFICIENT, ImageCorrelator::SAME) &&
         _greyFrame;
@@ -149,7 +151,9 @@ bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DO
     const auto frame = converted(picture, Image::RGB24);
     if (!frame || frame->getSize() != _frame->getSize()) return false;
     if (_isReversed) reverse(*frame);
-    if (areSame(*frame, *_frame)) {
+    const auto grey = converted(*frame, Image::GREYSCALE);
+    if (!grey) return false;
+    if (areSame(*grey, *_greyFrame)) {
         const bool isRepeated = std::ranges::any_of(objects, [&](const Rigid2DObject* object) {
             return object && object->_look && object->_look->frame() == _frame;
         });
@@ -157,8 +161,6 @@ bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DO
         if (isRepeated) _previousFrame = _frame;
         return true;
     }
-    const auto grey = converted(*frame, Image::GREYSCALE);
-    if (!grey) return false;
     if (isReversed(*_greyFrame, *grey)) {
         _isReversed = !_isReversed;
         reverse(*frame);
@@ -167,7 +169,8 @@ bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DO
     const Similarity motion = groundMotion(*_greyFrame, *grey);
     _camera = std::make_shared<CameraPath>(
         *_camera, _frame, CameraChange{motion, lightChange(*_frame, *frame, motion)});
-    _previousFrame = std::exchange(_frame, frame);
+    _text = std::make_shared<BurnedInText>(*_text, *grey, motion);
+    _previousFrame = std::exchange(_frame, _text->cutFrom(frame));
     _greyFrame = grey;
     return true;
 }
@@ -220,7 +223,6 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
         return true;
     }
     const auto [camera, tone] = cameraFor(object);
-    course.lastPlace = object._position - correction;
     object.moveWithGround(object._look->follow(
         _frame,
         isCorrected ? camera.taking(object._position - correction, object._position) : camera,
@@ -323,10 +325,7 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
     // Of many places that are searched for a lost object, one may look like it by chance.
     const double least = std::lerp(_settings.confidenceThreshold, 1.0,
                                    std::min(kMostStrictness, kStrictness * course.searchingCount));
-    const Size& size = object._template.region.getSize();
-    const double length = std::hypot(size.getWidth(), size.getHeight()) * found.pose.scale;
-    const bool isSeen = object._trackConfidence >= least && !object._look->isGround(found.pose) &&
-                        !isBurnedIn(object, found.pose.centre, length);
+    const bool isSeen = object._trackConfidence >= least && !object._look->isGround(found.pose);
     if (isSeen) {
         addSighting(object, found.pose.centre);
     } else {
@@ -344,7 +343,6 @@ void Rigid2DObjectTracker::place(Rigid2DObject& object, const Candidate& peak,
         // What is left of an object that is being hidden hardly tells its speed.
         const double seen = found.wholeness > 0 ? found.wholeness : 1;
         accept(object, found.pose.centre, std::clamp(seen, kLeastSeen, 1.0));
-        remember(object, length);
     } else {
         // However well something scores, it was not taken for the object.
         object._trackConfidence =

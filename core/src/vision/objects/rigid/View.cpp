@@ -23,9 +23,10 @@ Rectangle withWholeChroma(const Rectangle& area) {
     return {left, top, Size(((area.getRight() + 2) & ~1) - left, ((area.getTop() + 2) & ~1) - top)};
 }
 
-/// Makes an `RGB24` picture of `area`, whose coordinates are those of the smaller frame.
+/// Makes a picture of `area`, whose coordinates are those of the smaller frame. It is `RGB24`,
+/// unless the frame is `RGBA32`.
 bool shrink(Image& destination, const Image& frame, const Rectangle& area, int shrinkage) {
-    const auto space = frame.isYUV() ? Image::YUV444 : Image::RGB24;
+    const auto space = frame.isYUV() ? Image::YUV444 : frame.getColorSpace();
     if (!destination.setParameters(area.getSize(), space, frame.getOrigin())) return false;
     for (unsigned int plane = 0; plane < frame.getNumberOfPlanes(); ++plane) {
         const planes::Subsampling shift = planes::subsampling(frame.getColorSpace(), plane);
@@ -35,7 +36,7 @@ bool shrink(Image& destination, const Image& frame, const Rectangle& area, int s
         cv::Mat small = planes::view(destination, plane);
         cv::resize(planes::view(frame, plane)(crop), small, small.size(), 0, 0, cv::INTER_AREA);
     }
-    return destination.convert(destination, Image::RGB24);
+    return !frame.isYUV() || destination.convert(destination, Image::RGB24);
 }
 
 }  // namespace
@@ -48,7 +49,8 @@ Tone toneFor(const Image& frame, const Rectangle& object, int shrinkage) {
     std::vector<float> brightness;
     for (int y = shown.area().getY(); y < shown.area().getTop(); ++y) {
         for (int x = shown.area().getX(); x < shown.area().getRight(); ++x) {
-            brightness.push_back(shown.pixel(x, y).head<3>().mean());
+            const Colour& pixel = shown.pixel(x, y);
+            if (pixel[3] == 0) brightness.push_back(pixel.head<3>().mean());
         }
     }
     if (brightness.empty()) return {};
@@ -68,12 +70,15 @@ View View::of(const Image& frame, const Rectangle& area, int shrinkage, const To
     cv::Mat small = planes::view(colours);
     // Coded video is sharp in some frames only.
     cv::GaussianBlur(small, small, cv::Size(3, 3), 0);
+    const int channels = small.channels();
     auto pixel = view._pixels.begin();
     for (int y = view._area.getY(); y < view._area.getTop(); ++y) {
         const unsigned char* from =
-            small.ptr(y - source.getY()) + 3 * (view._area.getX() - source.getX());
-        for (unsigned int x = 0; x < view._area.getWidth(); ++x, from += 3) {
-            *pixel++ = tone(Colour(from[0], from[1], from[2], 0));
+            small.ptr(y - source.getY()) + channels * (view._area.getX() - source.getX());
+        for (unsigned int x = 0; x < view._area.getWidth(); ++x, from += channels) {
+            const bool isHidden = channels == 4 && from[3] < 255;
+            *pixel = tone(Colour(from[0], from[1], from[2], 0));
+            (*pixel++)[3] = isHidden ? 2 : 0;
         }
     }
     return view;

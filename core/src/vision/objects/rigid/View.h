@@ -2,6 +2,7 @@
 
 #include <Eigen/Core>
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "quarnel/base/Rectangle.h"
@@ -44,8 +45,9 @@ public:
         : _area(area),
           _pixels(static_cast<std::size_t>(area.getWidth()) * area.getHeight(), Colour::Zero()) {}
 
-    /// Of an `RGB24` or YUV frame that is `shrinkage` times as large; clipped to it. The fourth
-    /// value is 0. The colours are seen in the light that `tone` brings them into.
+    /// Of an `RGB24`, `RGBA32` or YUV frame that is `shrinkage` times as large; clipped to it. The
+    /// fourth value is 0, or 2 where the frame is transparent, as text hides the scene there. The
+    /// colours are seen in the light that `tone` brings them into.
     static View of(const Image& frame, const Rectangle& area, int shrinkage, const Tone& tone = {});
 
     const Rectangle& area() const { return _area; }
@@ -56,6 +58,11 @@ public:
         x -= _area.getX() + 0.5;
         y -= _area.getY() + 0.5;
         return x >= 0 && y >= 0 && x <= _area.getWidth() - 1.0 && y <= _area.getHeight() - 1.0;
+    }
+    /// Of a frame: whether the scene is seen there.
+    bool showsScene(double x, double y) const {
+        return contains(x, y) &&
+               pixel(static_cast<int>(std::floor(x)), static_cast<int>(std::floor(y)))[3] == 0;
     }
     /// Bilinear, where `contains` is true.
     Colour operator()(double x, double y) const {

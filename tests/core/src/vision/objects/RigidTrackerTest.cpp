@@ -1453,6 +1453,32 @@ TEST_F(RigidTrackerTest, DoesNotTakeASignInTheVideoForACarThatPassesBelowIt) {
     }
 }
 
+TEST_F(RigidTrackerTest, FollowsACarBelowTheReticleOfACameraThatGoesAlong) {
+    const auto camera = [](int frame) { return Vector(100 + 0.8 * frame, 100); };
+    const auto car = [](int frame) { return Vector(200 + 6 * std::sin(frame * 0.1), 150); };
+    const auto drawn = [&](int frame) {
+        const Image& ground = scene.ground(camera(frame).getX(), camera(frame).getY());
+        return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const int across = std::abs(x - 200), down = std::abs(y - 150);
+            const bool isReticle =
+                (across < 1 || down < 1) && across + down > 3 && across + down < 40;
+            if (isReticle) return 255;
+            const Vector offset = Vector(x + 0.5, y + 0.5) - car(frame);
+            const bool isCar = std::abs(offset.getX()) < 12 && std::abs(offset.getY()) < 6;
+            return isCar ? 130 + 3 * offset.getX() : 80 + *planes::at(ground, x, y) / 10;
+        });
+    };
+    ASSERT_TRUE(tracker.initialize(drawn(0)));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(car(0), 0, Size(24, 12)), 1));
+    for (int i = 1; i <= 120; ++i) {
+        ASSERT_TRUE(tracker.track(object, drawn(i), 1));
+        // Until the ground has moved on, the reticle may be a part of the car.
+        if (i < 40) continue;
+        EXPECT_EQ(object.getSearchingCount(), 0U) << i;
+        EXPECT_LT((object.getPosition() - car(i)).getLength(), 3) << i;
+    }
+}
+
 // Where it is now, the frame has shown the next one.
 TEST_F(RigidTrackerTest, DoesNotTakeAParkedCarBelowAPanningCameraForASignInTheVideo) {
     constexpr double kPitch = 30;
