@@ -23,6 +23,8 @@ constexpr double kLeastWay = 4;
 /// What counts of that in a frame: for some frames, the details of a vehicle that the camera
 /// follows may stand still, too.
 constexpr double kMostStep = 0.2;
+/// In pixels: how far an object may have gone in a frame.
+constexpr int kMargin = 2;
 
 /// How much each pixel of a stroke differs from what is on both sides of it.
 cv::Mat1b contrastOf(const cv::Mat1b& picture) {
@@ -33,11 +35,29 @@ cv::Mat1b contrastOf(const cv::Mat1b& picture) {
     return cv::max(bright, dark);
 }
 
+int shrinkageFor(const cv::Size& size) {
+    return 1 + (std::max(size.width, size.height) - 1) / kSide;
+}
+
+/// Clears the strokes that lie wholly within one of the `places`.
+void leaveOut(const std::vector<cv::Rect>& places, cv::Mat1b& strokes) {
+    cv::Mat1i numbers, boxes;
+    cv::Mat1d centres;
+    const int count = cv::connectedComponentsWithStats(strokes, numbers, boxes, centres);
+    for (int i = 1; i < count; ++i) {
+        const cv::Rect box(boxes(i, cv::CC_STAT_LEFT), boxes(i, cv::CC_STAT_TOP),
+                           boxes(i, cv::CC_STAT_WIDTH), boxes(i, cv::CC_STAT_HEIGHT));
+        const bool isWithin = std::ranges::any_of(
+            places, [&](const cv::Rect& place) { return (box & place) == box; });
+        if (isWithin) strokes(box).setTo(0, numbers(box) == i);
+    }
+}
+
 }  // namespace
 
 BurnedInText::BurnedInText(const BurnedInText& before, const Image& now, const Similarity& motion) {
     const cv::Mat frame = planes::view(now);
-    const int shrinkage = 1 + (std::max(frame.cols, frame.rows) - 1) / kSide;
+    const int shrinkage = shrinkageFor(frame.size());
     const cv::Size size(std::max(1, frame.cols / shrinkage), std::max(1, frame.rows / shrinkage));
     cv::resize(frame, _levels, size, 0, 0, cv::INTER_AREA);
     _ways = cv::Mat1f::zeros(size);
@@ -60,9 +80,17 @@ BurnedInText::BurnedInText(const BurnedInText& before, const Image& now, const S
     }
 }
 
-std::shared_ptr<const Image> BurnedInText::cutFrom(
-    const std::shared_ptr<const Image>& frame) const {
-    const cv::Mat1b text = _ways >= kLeastWay;
+std::shared_ptr<const Image> BurnedInText::cutFrom(const std::shared_ptr<const Image>& frame,
+                                                   const std::vector<Rectangle>& objects) const {
+    cv::Mat1b text = _ways >= kLeastWay;
+    const int shrinkage = shrinkageFor(planes::view(*frame).size());
+    std::vector<cv::Rect> places;
+    for (Rectangle place : objects) {
+        place.grow(kMargin);
+        places.emplace_back(place.getX() / shrinkage, place.getY() / shrinkage,
+                            place.getWidth() / shrinkage, place.getHeight() / shrinkage);
+    }
+    leaveOut(places, text);
     const auto rest = std::make_shared<Image>();
     if (cv::countNonZero(text) == 0 || !frame->convert(*rest, Image::RGBA32)) return frame;
     cv::Mat pixels = planes::view(*rest);

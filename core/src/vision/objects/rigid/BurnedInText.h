@@ -2,14 +2,16 @@
 
 #include <memory>
 #include <opencv2/core.hpp>
+#include <vector>
 
 #include "core/src/vision/objects/rigid/Similarity.h"
+#include "quarnel/base/Rectangle.h"
 #include "quarnel/image/Image.h"
 
 namespace quarnel::vision::objects {
 
 /// Text, reticles and the like that are burned into a video: thin strokes that stay in their places
-/// while the ground moves below them. A vehicle that the camera follows has hardly any.
+/// while the ground moves below them.
 class BurnedInText {
 public:
     BurnedInText() = default;
@@ -17,8 +19,10 @@ public:
     BurnedInText(const BurnedInText& before, const Image& now, const Similarity& motion);
 
     /// An `RGBA32` copy of the `RGB24` frame that is transparent where text hides the scene; the
-    /// frame itself if there is none.
-    std::shared_ptr<const Image> cutFrom(const std::shared_ptr<const Image>& frame) const;
+    /// frame itself if there is none. Strokes that lie wholly within one of the `objects` are its
+    /// own details, which stand still, too, if the camera follows it.
+    std::shared_ptr<const Image> cutFrom(const std::shared_ptr<const Image>& frame,
+                                         const std::vector<Rectangle>& objects) const;
 
 private:
     cv::Mat1b _levels;  ///< How bright each stroke has been since it appeared.

@@ -170,7 +170,11 @@ bool Rigid2DObjectTracker::turnTo(const Image& picture, const std::list<Rigid2DO
     _camera = std::make_shared<CameraPath>(
         *_camera, _frame, CameraChange{motion, lightChange(*_frame, *frame, motion)});
     _text = std::make_shared<BurnedInText>(*_text, *grey, motion);
-    _previousFrame = std::exchange(_frame, _text->cutFrom(frame));
+    std::vector<Rectangle> places;
+    for (const Rigid2DObject* object : objects) {
+        if (object) places.push_back(object->getRegion());
+    }
+    _previousFrame = std::exchange(_frame, _text->cutFrom(frame, places));
     _greyFrame = grey;
     return true;
 }
