@@ -348,7 +348,7 @@ View Ground::compare(const Image& frame, const Rectangle& area) const {
     for (int y = visible.getY(); y < visible.getTop(); ++y) {
         for (int x = visible.getX(); x < visible.getRight(); ++x) {
             Colour& pixel = shown.pixel(x, y);
-            if (pixel[3] > 0) continue;
+            if (pixel[3] < 0) continue;
             const double u = _origin.x(x + 0.5, y + 0.5);
             const double v = _origin.y(x + 0.5, y + 0.5);
             const Colour below = ground(u, v);

@@ -36,7 +36,7 @@ public:
     float change() const { return _change; }
 
     /// What `frame` shows. The fourth value says from 0 to 1 how far that differs from the ground,
-    /// and a little where the ground has not been seen without the object. It is 2 on text.
+    /// and a little where the ground has not been seen without the object. It is -1 on text.
     objects::View compare(const Image& frame, const Rectangle& area) const;
     /// Takes the ground from the frame, except below `object`.
     void learn(std::shared_ptr<const Image> frame, const objects::Box& object);

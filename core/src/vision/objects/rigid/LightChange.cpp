@@ -91,7 +91,8 @@ Sketch sketchOf(const Image& picture, const cv::Size& size, double blur) {
         cv::GaussianBlur(small, small, {}, blur);
         return small;
     };
-    const cv::Mat whole = planes::view(picture);
+    cv::Mat whole = planes::view(picture);
+    if (whole.channels() == 4) cv::cvtColor(whole, whole, cv::COLOR_RGBA2RGB);
     cv::Mat isUncut;
     cv::inRange(whole.reshape(1), kDarkest, kBrightest, isUncut);
     return {shrink(whole), shrink(isUncut.reshape(3))};

@@ -456,6 +456,8 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
             there.light *= _ground.light();
         }
         Match match = this->match(shown, there, 1, isLost ? Memory::First : Memory::All);
+        // Where little of it is left, something may look like it by chance.
+        match.evidence *= match.seen;
         // The neighbour that has left the object's box has changed it, but not the object.
         if (stands) match.likeness = std::max(match.likeness, standing());
         // What is found again ends where it used to, and is not a piece of something larger.
@@ -662,6 +664,7 @@ float Look::coverAt(const Vector& centre) const {
     return meanOf(shown, pose, [&](const Pixel& pixel, const Colour& now) {
         const bool isKnown =
             _ground.isKnownAt(place.x(pixel.x, pixel.y), place.y(pixel.x, pixel.y));
+        if (showsText(now)) return 0.0F;
         return isKnown ? now[3] : likeness(pixel, now, pose.light);
     });
 }
@@ -841,7 +844,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     const Similarity place = placementOf(pose);
     const Light light(*this, pose);
     const float tolerance = this->tolerance(static_cast<float>(pose.light));
-    float weights = 0, changed = 0, alike = 0, different = 0;
+    float weights = 0, hidden = 0, changed = 0, alike = 0, different = 0;
     float lasting = 0;
     const Similarity fromStart = place.inverse().after(placementOf(_start));
     const float staying = this->staying();
@@ -852,14 +855,21 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         if (stayed > 0) stayed *= 1 - std::min(pixel.covered, coverOf(pixel, fromStart));
         const float weight = pixel.weight * (1 - staying * stayed);
         if (weight < kLeastWeight) continue;
-        weights += weight;
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
         if (!shown.contains(x, y)) {
+            weights += weight;
             different += weight * kUnseenPenalty;
             continue;
         }
         const Colour now = shown(x, y);
+        // If it counted, the object would seem to be wherever text hides the same parts of it as in
+        // its first box.
+        if (showsText(now)) {
+            hidden += weight;
+            continue;
+        }
+        weights += weight;
         // What another object hides tells nothing.
         if (showsOther(now)) continue;
         const float unlike = difference(pixel, now, light(pixel.x, pixel.y), tolerance, memory);
@@ -873,7 +883,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,
-            _usualLasting > 0 ? lasting / _usualLasting : 0};
+            _usualLasting > 0 ? lasting / _usualLasting : 0, weights / (weights + hidden)};
 }
 
 /// Ground that has never been seen without the object hardly tells where it is, unlike what the

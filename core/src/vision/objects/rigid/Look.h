@@ -137,6 +137,7 @@ private:
         double evidence = 0;  ///< Up to 1; below 0 if more speaks for the ground.
         double likeness = 0;
         double wholeness = 0;
+        float seen = 1;  ///< The share that text leaves.
     };
 
     // From here on, all is in pixels of the smaller pictures.
@@ -147,11 +148,13 @@ private:
     objects::Box boxOf(const Pose& pose) const;
     static Pose moved(const Pose& pose, const objects::Similarity& motion);
     /// What the frame shows there, with the change of the ground as the fourth value. More than 1
-    /// marks text, and what shows another object unless the object hides that where it is
-    /// `expected`.
+    /// marks what shows another object, unless the object hides that where it is `expected`, and
+    /// less than 0 marks text.
     objects::View compare(const Rectangle& area, const Pose& expected) const;
     void markOther(const Other& other, const Pose& expected, objects::View& shown) const;
-    static bool showsOther(const objects::Colour& now) { return now[3] > 1; }
+    static bool showsText(const objects::Colour& now) { return now[3] < 0; }
+    /// Text or another object.
+    static bool showsOther(const objects::Colour& now) { return now[3] > 1 || showsText(now); }
     /// Text that was found since has been taken for a part of the object.
     void leaveOutText();
     Pose search(const objects::View& shown, const Point<double>& start, double reach) const;

@@ -78,7 +78,7 @@ View View::of(const Image& frame, const Rectangle& area, int shrinkage, const To
         for (unsigned int x = 0; x < view._area.getWidth(); ++x, from += channels) {
             const bool isHidden = channels == 4 && from[3] < 255;
             *pixel = tone(Colour(from[0], from[1], from[2], 0));
-            (*pixel++)[3] = isHidden ? 2 : 0;
+            (*pixel++)[3] = isHidden ? -1 : 0;
         }
     }
     return view;

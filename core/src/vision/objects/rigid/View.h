@@ -46,7 +46,7 @@ public:
           _pixels(static_cast<std::size_t>(area.getWidth()) * area.getHeight(), Colour::Zero()) {}
 
     /// Of an `RGB24`, `RGBA32` or YUV frame that is `shrinkage` times as large; clipped to it. The
-    /// fourth value is 0, or 2 where the frame is transparent, as text hides the scene there. The
+    /// fourth value is 0, or -1 where the frame is transparent, as text hides the scene there. The
     /// colours are seen in the light that `tone` brings them into.
     static View of(const Image& frame, const Rectangle& area, int shrinkage, const Tone& tone = {});
 

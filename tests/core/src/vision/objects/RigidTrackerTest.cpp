@@ -1454,8 +1454,8 @@ TEST_F(RigidTrackerTest, DoesNotTakeASignInTheVideoForACarThatPassesBelowIt) {
 }
 
 TEST_F(RigidTrackerTest, FollowsACarBelowTheReticleOfACameraThatGoesAlong) {
-    const auto camera = [](int frame) { return Vector(100 + 0.8 * frame, 100); };
-    const auto car = [](int frame) { return Vector(200 + 6 * std::sin(frame * 0.1), 150); };
+    const auto camera = [](int frame) { return Vector(20 + 1.5 * frame, 140); };
+    const auto car = [](int frame) { return Vector(200 + 6 * std::sin(frame * 0.1 + 3), 148); };
     const auto drawn = [&](int frame) {
         const Image& ground = scene.ground(camera(frame).getX(), camera(frame).getY());
         return GreyFrame(ground.getSize(), [&](int x, int y) -> double {
@@ -1465,7 +1465,7 @@ TEST_F(RigidTrackerTest, FollowsACarBelowTheReticleOfACameraThatGoesAlong) {
             if (isReticle) return 255;
             const Vector offset = Vector(x + 0.5, y + 0.5) - car(frame);
             const bool isCar = std::abs(offset.getX()) < 12 && std::abs(offset.getY()) < 6;
-            return isCar ? 130 + 3 * offset.getX() : 80 + *planes::at(ground, x, y) / 10;
+            return isCar ? 130 + offset.getX() : 80 + *planes::at(ground, x, y) / 10;
         });
     };
     ASSERT_TRUE(tracker.initialize(drawn(0)));
