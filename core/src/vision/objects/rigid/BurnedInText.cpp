@@ -39,17 +39,21 @@ int shrinkageFor(const cv::Size& size) {
     return 1 + (std::max(size.width, size.height) - 1) / kSide;
 }
 
-/// Clears the strokes that lie wholly within one of the `places`.
-void leaveOut(const std::vector<cv::Rect>& places, cv::Mat1b& strokes) {
+/// Clears the strokes that lie wholly within `place`.
+void leaveOut(const cv::Rect& place, cv::Mat1b& strokes) {
+    // What goes on beyond it touches the edge of this.
+    const cv::Rect around =
+        (place + cv::Point(-1, -1) + cv::Size(2, 2)) & cv::Rect({}, strokes.size());
+    if (around.empty()) return;
+    cv::Mat1b part = strokes(around);
     cv::Mat1i numbers, boxes;
     cv::Mat1d centres;
-    const int count = cv::connectedComponentsWithStats(strokes, numbers, boxes, centres);
+    const int count = cv::connectedComponentsWithStats(part, numbers, boxes, centres);
     for (int i = 1; i < count; ++i) {
         const cv::Rect box(boxes(i, cv::CC_STAT_LEFT), boxes(i, cv::CC_STAT_TOP),
                            boxes(i, cv::CC_STAT_WIDTH), boxes(i, cv::CC_STAT_HEIGHT));
-        const bool isWithin = std::ranges::any_of(
-            places, [&](const cv::Rect& place) { return (box & place) == box; });
-        if (isWithin) strokes(box).setTo(0, numbers(box) == i);
+        const cv::Rect inFrame = box + around.tl();
+        if ((inFrame & place) == inFrame) part(box).setTo(0, numbers(box) == i);
     }
 }
 
@@ -65,17 +69,18 @@ BurnedInText::BurnedInText(const BurnedInText& before, const Image& now, const S
     const cv::Mat1b contrasts = contrastOf(_levels);
     const Similarity shift = motion.zoomed(1.0 / shrinkage);
     for (int y = 0; y < size.height; ++y) {
+        const unsigned char* contrast = contrasts[y];
+        const unsigned char* level = before._levels[y];
+        const float* way = before._ways[y];
         for (int x = 0; x < size.width; ++x) {
-            const int contrast = contrasts(y, x);
-            const int level = before._levels(y, x);
-            if (contrast < kLeastContrast ||
-                std::abs(_levels(y, x) - level) > kMostChange * contrast) {
+            if (contrast[x] < kLeastContrast ||
+                std::abs(_levels[y][x] - level[x]) > kMostChange * contrast[x]) {
                 continue;
             }
             const Vector place(x + 0.5, y + 0.5);
-            _levels(y, x) = level;
-            const double way = (shift(place) - place).getLength();
-            _ways(y, x) = before._ways(y, x) + static_cast<float>(std::min(kMostStep, way));
+            _levels[y][x] = level[x];
+            const double step = std::sqrt(squaredDistance(shift(place), place));
+            _ways[y][x] = way[x] + static_cast<float>(std::min(kMostStep, step));
         }
     }
 }
@@ -83,20 +88,26 @@ BurnedInText::BurnedInText(const BurnedInText& before, const Image& now, const S
 std::shared_ptr<const Image> BurnedInText::cutFrom(const std::shared_ptr<const Image>& frame,
                                                    const std::vector<Rectangle>& objects) const {
     cv::Mat1b text = _ways >= kLeastWay;
-    const int shrinkage = shrinkageFor(planes::view(*frame).size());
-    std::vector<cv::Rect> places;
+    const cv::Mat colours = planes::view(*frame);
+    const int shrinkage = shrinkageFor(colours.size());
     for (Rectangle place : objects) {
         place.grow(kMargin);
-        places.emplace_back(place.getX() / shrinkage, place.getY() / shrinkage,
-                            place.getWidth() / shrinkage, place.getHeight() / shrinkage);
+        leaveOut({place.getX() / shrinkage, place.getY() / shrinkage,
+                  static_cast<int>(place.getWidth()) / shrinkage,
+                  static_cast<int>(place.getHeight()) / shrinkage},
+                 text);
     }
-    leaveOut(places, text);
     const auto rest = std::make_shared<Image>();
-    if (cv::countNonZero(text) == 0 || !frame->convert(*rest, Image::RGBA32)) return frame;
-    cv::Mat pixels = planes::view(*rest);
+    if (cv::countNonZero(text) == 0 ||
+        !rest->setParameters(frame->getSize(), Image::RGBA32, frame->getOrigin())) {
+        return frame;
+    }
     cv::Mat1b scene;
-    cv::resize(~text, scene, pixels.size(), 0, 0, cv::INTER_NEAREST);
-    cv::insertChannel(scene, pixels, 3);
+    cv::resize(~text, scene, colours.size(), 0, 0, cv::INTER_NEAREST);
+    cv::Mat pixels = planes::view(*rest);
+    const int channels[] = {0, 0, 1, 1, 2, 2, 3, 3};
+    const cv::Mat sources[] = {colours, scene};
+    cv::mixChannels(sources, 2, &pixels, 1, channels, 4);
     return rest;
 }
 

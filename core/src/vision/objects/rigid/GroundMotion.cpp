@@ -25,8 +25,10 @@ constexpr int kCell = 20;
 constexpr double kTextSlope = 9;
 /// In pixels of half a picture: what would have changed more if it had moved so far stands still.
 constexpr double kTextMotion = 0.2;
-/// In pixels of half a picture: around text, what shows the ground below it.
-constexpr int kAroundText = 21;
+/// In pixels of half a picture: the side of the cells around text that show the ground below it.
+constexpr int kTextCell = 7;
+/// The share of the corners beside text that stand still if the camera does.
+constexpr double kMostStill = 0.7;
 constexpr unsigned int kWindow = 15;
 constexpr unsigned int kLevels = 4;
 constexpr unsigned int kIterations = 20;
@@ -82,35 +84,29 @@ cv::Mat findText(const cv::Mat& before, const cv::Mat& now) {
 
 /// Paints over `text` what is around it.
 void paintOver(cv::Mat picture, const cv::Mat& half, const cv::Mat& text) {
-    const cv::Size around(kAroundText, kAroundText);
-    cv::Mat ground = half.clone(), weights, sum;
+    const cv::Size cells((half.cols - 1) / kTextCell + 1, (half.rows - 1) / kTextCell + 1);
+    const auto sumsAround = [&](const cv::Mat& values) {
+        cv::Mat sums;
+        values.convertTo(sums, CV_32F);
+        cv::resize(sums, sums, cells, 0, 0, cv::INTER_AREA);
+        cv::boxFilter(sums, sums, -1, {3, 3});
+        return sums;
+    };
+    cv::Mat ground = half.clone();
     ground.setTo(0, text);
-    cv::boxFilter(ground, sum, CV_32F, around);
-    cv::boxFilter(text == 0, weights, CV_32F, around);
-    cv::divide(sum, weights, ground, 255, CV_8U);
+    cv::divide(sumsAround(ground), sumsAround(text == 0), ground, 255, CV_8U);
     cv::Mat mask;
     cv::resize(ground, ground, picture.size(), 0, 0, cv::INTER_LINEAR);
     cv::resize(text, mask, picture.size(), 0, 0, cv::INTER_NEAREST);
     ground.copyTo(picture, mask);
 }
 
-/// Text that is burned into the video outshines dull ground, and does not move with it. Says
-/// whether there may be any.
-bool removeText(Image& before, Image& now) {
-    const cv::Mat halfBefore = halved(planes::view(before));
-    const cv::Mat halfNow = halved(planes::view(now));
-    const cv::Mat text = findText(halfBefore, halfNow);
-    if (cv::countNonZero(text) == 0) return false;
-    paintOver(planes::view(before), halfBefore, text);
-    paintOver(planes::view(now), halfNow, text);
-    return true;
-}
-
-/// Spread over the picture, however dull the ground is in a part of it.
-std::list<Feature> cornersOf(const Image& picture) {
+/// Spread over the picture, however dull the ground is in a part of it, but beside the `text`.
+std::list<Feature> cornersOf(const Image& picture, const cv::Mat& text) {
     const cv::Mat half = halved(planes::view(picture));
     cv::Mat strengths;
     cv::cornerMinEigenVal(half, strengths, 3);
+    if (!text.empty()) strengths.setTo(0, text);
     std::list<Feature> corners;
     for (int y = 0; y + kCell <= half.rows; y += kCell) {
         for (int x = 0; x + kCell <= half.cols; x += kCell) {
@@ -221,10 +217,10 @@ std::vector<Flow> withoutText(const std::vector<Flow>& flows) {
 }
 
 /// What the corners of `before` show, where the text is left out.
-std::vector<Flow> follow(const Image& before, const Image& now) {
+std::vector<Flow> follow(const Image& before, const Image& now, const cv::Mat& text = {}) {
     // From the middle, which features count from the middle of the first pixel.
     const Eigen::Vector2d origin((now.getWidth() - 1) / 2.0, (now.getHeight() - 1) / 2.0);
-    const std::list<Feature> corners = cornersOf(before);
+    const std::list<Feature> corners = cornersOf(before, text);
     std::list<Feature> found = corners;
     FeatureTracker tracker;
     std::vector<Flow> flows;
@@ -250,6 +246,33 @@ bool isMoving(const std::vector<Flow>& flows) {
     return moving > kLeastShare * flows.size();
 }
 
+/// Whether most corners beside the `text`, which half a picture shows, stand still, too: then it is
+/// the camera that does.
+bool isStillBeside(const cv::Mat& text, const std::vector<Flow>& flows) {
+    const cv::Rect picture({}, text.size());
+    std::size_t beside = 0, still = 0;
+    for (const Flow& flow : flows) {
+        const cv::Point place(static_cast<int>(text.cols + flow.place.x()) / 2,
+                              static_cast<int>(text.rows + flow.place.y()) / 2);
+        if (!picture.contains(place) || text.at<unsigned char>(place) != 0) continue;
+        ++beside;
+        if (flow.motion.norm() < kStill) ++still;
+    }
+    return still > kMostStill * beside;
+}
+
+/// Text that is burned into the video outshines dull ground, and does not move with it. Tells
+/// nothing if it is rather the camera that stands still.
+std::vector<Flow> followBelowText(Image& before, Image& now, const std::vector<Flow>& flows) {
+    const cv::Mat halfBefore = halved(planes::view(before));
+    const cv::Mat halfNow = halved(planes::view(now));
+    const cv::Mat text = findText(halfBefore, halfNow);
+    if (cv::countNonZero(text) == 0 || isStillBeside(text, flows)) return {};
+    paintOver(planes::view(before), halfBefore, text);
+    paintOver(planes::view(now), halfNow, text);
+    return follow(before, now, text);
+}
+
 /// What smaller pictures tell of the ground.
 struct Flows {
     int shrinkage;
@@ -266,8 +289,8 @@ Flows flowsBetween(const Image& before, const Image& now) {
     if (std::min(second.getWidth(), second.getHeight()) < 2 * kCell) return {shrinkage, middle, {}};
     std::vector<Flow> flows = follow(first, second);
     // What stands still may be the camera, or text over dull ground.
-    if (!isMoving(flows) && removeText(first, second)) {
-        std::vector<Flow> ground = follow(first, second);
+    if (!isMoving(flows)) {
+        std::vector<Flow> ground = followBelowText(first, second, flows);
         if (isMoving(ground)) flows = std::move(ground);
     }
     return {shrinkage, middle, std::move(flows)};
