@@ -46,6 +46,9 @@ constexpr double kLeastDistance = 20;
 /// The points that tell a motion beyond chance, and their least share.
 constexpr std::size_t kLeastPoints = 6;
 constexpr double kLeastShare = 0.3;
+/// Nearly all points of the ground are no farther from its motion than so many times the usual.
+constexpr double kUneven = 3;
+constexpr int kLastSteps = 3;
 /// The points that tell it even if they agree only roughly.
 constexpr std::size_t kManyPoints = 30;
 // In pixels: what moves less while the ground below it moves more is burned into the video.
@@ -70,12 +73,13 @@ cv::Mat halved(const cv::Mat& picture) {
 
 /// Marks the sharp corners that stand still, and what is right next to them.
 cv::Mat findText(const cv::Mat& before, const cv::Mat& now) {
-    cv::Mat was, change, slopes, text;
-    before.convertTo(was, CV_32F);
+    cv::Mat change, slopes, text;
     cv::subtract(now, before, change, cv::noArray(), CV_32F);
     cv::blur(change.mul(change), change, {3, 3});
-    // Four times the squared slope across the direction in which there is least of it.
-    cv::cornerMinEigenVal(was, slopes, 3);
+    // Four times the squared slope across the direction in which there is least of it, where the
+    // grey levels go from 0 to 1.
+    cv::cornerMinEigenVal(before, slopes, 3);
+    slopes *= 255 * 255;
     cv::bitwise_and(slopes > 4 * kTextSlope * kTextSlope,
                     change < slopes * (kTextMotion * kTextMotion / 4), text);
     cv::dilate(text, text, cv::Mat(), {-1, -1}, 2);
@@ -170,29 +174,52 @@ Eigen::Vector4d guess(const std::vector<Flow>& flows) {
     return best;
 }
 
+double distance(const Flow& flow, const Eigen::Vector4d& motion) {
+    return (flow.motion - jacobianAt(flow.place) * motion).norm();
+}
+
+/// Fits `motion` to the points that are no farther from it than `reach`, and returns their number.
+std::size_t refine(const std::vector<Flow>& flows, double reach, Eigen::Vector4d& motion) {
+    std::size_t agreeing = 0;
+    Eigen::Matrix4d hessian = Eigen::Matrix4d::Identity() * 1e-9;
+    Eigen::Vector4d gradient = Eigen::Vector4d::Zero();
+    for (const Flow& flow : flows) {
+        if (distance(flow, motion) > reach) continue;
+        ++agreeing;
+        const auto jacobian = jacobianAt(flow.place);
+        hessian += jacobian.transpose() * jacobian;
+        gradient += jacobian.transpose() * (flow.motion - jacobian * motion);
+    }
+    motion += hessian.ldlt().solve(gradient);
+    return agreeing;
+}
+
+/// How far the points usually are from `motion`.
+double unevenness(const std::vector<Flow>& flows, const Eigen::Vector4d& motion) {
+    std::vector<double> distances;
+    for (const Flow& flow : flows) distances.push_back(distance(flow, motion));
+    const auto middle = distances.begin() + distances.size() / 2;
+    std::ranges::nth_element(distances, middle);
+    return *middle;
+}
+
 /// Leaves out more and more of what moves by itself, as long as enough points agree: in strongly
 /// compressed video, the ground moves unevenly. No motion if few points tell it.
 Eigen::Vector4d fit(const std::vector<Flow>& flows) {
     if (flows.size() < kLeastPoints) return Eigen::Vector4d::Zero();
+    const double fewest = std::max<double>(kLeastPoints, kLeastShare * flows.size());
     Eigen::Vector4d motion = guess(flows);
     std::size_t agreed = 0;
     for (double reach = kReach; reach >= kAgreement; reach -= kAgreement) {
-        std::size_t agreeing = 0;
-        Eigen::Matrix4d hessian = Eigen::Matrix4d::Identity() * 1e-9;
-        Eigen::Vector4d gradient = Eigen::Vector4d::Zero();
-        for (const Flow& flow : flows) {
-            const auto jacobian = jacobianAt(flow.place);
-            const Eigen::Vector2d error = flow.motion - jacobian * motion;
-            if (error.norm() > reach) continue;
-            ++agreeing;
-            hessian += jacobian.transpose() * jacobian;
-            gradient += jacobian.transpose() * error;
-        }
-        if (agreeing < std::max<double>(kLeastPoints, kLeastShare * flows.size())) {
-            return agreed >= kManyPoints ? motion : Eigen::Vector4d::Zero();
-        }
-        motion += hessian.ldlt().solve(gradient);
+        Eigen::Vector4d better = motion;
+        const std::size_t agreeing = refine(flows, reach, better);
+        if (agreeing < fewest) return agreed >= kManyPoints ? motion : Eigen::Vector4d::Zero();
+        motion = better;
         agreed = agreeing;
+    }
+    // Slow traffic nearly agrees, and would draw the ground along a little in each frame.
+    for (int i = 0; i < kLastSteps; ++i) {
+        refine(flows, std::min(kAgreement, kUneven * unevenness(flows, motion)), motion);
     }
     return motion;
 }

@@ -1432,6 +1432,24 @@ TEST_F(RigidTrackerTest, KnowsTheCamerasMotionBelowBurnedInText) {
     }
 }
 
+TEST_F(RigidTrackerTest, KnowsThatTheCameraStandsStillAboveSlowTraffic) {
+    const auto drawn = [&](double way) {
+        const Image& ground = scene.ground();
+        return GreyFrame(ground.getSize(), [&](int x, int y) {
+            // A car in every fourth place.
+            const double along = std::remainder(x - 20 - way, 80);
+            const double across = std::remainder(y - 20, 80);
+            return *planes::at(ground, x, y) / 2 +
+                   120 * std::exp(-along * along / 50 - across * across / 20);
+        });
+    };
+    const objects::Similarity motion = groundMotion(drawn(0), drawn(0.3));
+    // Small errors would add up from frame to frame.
+    for (const Vector& corner : {Vector(0, 0), Vector(400, 0), Vector(0, 300)}) {
+        EXPECT_LT((motion(corner) - corner).getLength(), 0.002);
+    }
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeASignInTheVideoForACarThatPassesBelowIt) {
     const Rectangle sign(190, 146, Size(24, 9));
     const auto car = [](int frame) { return Vector(140 + 1.2 * frame, 150.5); };
