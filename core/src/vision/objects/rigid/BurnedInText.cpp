@@ -18,11 +18,12 @@ constexpr int kWide = 4;
 constexpr int kLeastContrast = 25;
 /// The share of that by which a stroke may change in compressed video.
 constexpr double kMostChange = 0.35;
-/// In pixels: by then, no stroke of the ground would be where it was.
-constexpr double kLeastWay = 4;
-/// What counts of that in a frame: for some frames, the details of a vehicle that the camera
-/// follows may stand still, too.
-constexpr double kMostStep = 0.2;
+/// In their pixels: ground that has gone on by less may still show the same stroke.
+constexpr double kLeastWay = 3;
+/// The share of that which counts in the next frame: in time, small errors would add up to it.
+constexpr double kKept = 0.995;
+/// In frames: for fewer, the details of a vehicle that the camera follows may stand still, too.
+constexpr int kLeastAge = 20;
 /// In pixels: how far an object may have gone in a frame.
 constexpr int kMargin = 2;
 
@@ -62,32 +63,57 @@ void leaveOut(const cv::Rect& place, cv::Mat1b& strokes) {
 BurnedInText::BurnedInText(const BurnedInText& before, const Image& now, const Similarity& motion) {
     const cv::Mat frame = planes::view(now);
     const int shrinkage = shrinkageFor(frame.size());
-    const cv::Size size(std::max(1, frame.cols / shrinkage), std::max(1, frame.rows / shrinkage));
-    cv::resize(frame, _levels, size, 0, 0, cv::INTER_AREA);
-    _ways = cv::Mat1f::zeros(size);
-    if (before._levels.size() != size) return;
-    const cv::Mat1b contrasts = contrastOf(_levels);
+    _size = cv::Size(std::max(1, frame.cols / shrinkage), std::max(1, frame.rows / shrinkage));
+    _strokes.resize(_size.area());
+    if (before._size != _size) return;
+    cv::Mat1b picture;
+    cv::resize(frame, picture, _size, 0, 0, cv::INTER_AREA);
+    const cv::Mat1b contrasts = contrastOf(picture);
     const Similarity shift = motion.zoomed(1.0 / shrinkage);
-    for (int y = 0; y < size.height; ++y) {
-        const unsigned char* contrast = contrasts[y];
-        const unsigned char* level = before._levels[y];
-        const float* way = before._ways[y];
-        for (int x = 0; x < size.width; ++x) {
-            if (contrast[x] < kLeastContrast ||
-                std::abs(_levels[y][x] - level[x]) > kMostChange * contrast[x]) {
+    for (int i = 0, y = 0; y < _size.height; ++y) {
+        for (int x = 0; x < _size.width; ++x, ++i) {
+            const Stroke& last = before._strokes[i];
+            const int contrast = contrasts(y, x);
+            const auto isAt = [&](const cv::Point& place) {
+                return std::abs(picture(place) - last.level) <= kMostChange * contrast;
+            };
+            if (contrast < kLeastContrast || !isAt({x, y})) {
+                _strokes[i].level = picture(y, x);
                 continue;
             }
-            const Vector place(x + 0.5, y + 0.5);
-            _levels[y][x] = level[x];
-            const double step = std::sqrt(squaredDistance(shift(place), place));
-            _ways[y][x] = way[x] + static_cast<float>(std::min(kMostStep, step));
+            const Vector ground = shift({x + 0.5 + last.way.x, y + 0.5 + last.way.y});
+            const cv::Point2d way(ground.getX() - x - 0.5, ground.getY() - y - 0.5);
+            const bool isAlone = way.dot(way) >= kLeastWay * kLeastWay;
+            // A line of the ground that goes along itself is there, too, as far as that is seen.
+            const cv::Point there(std::clamp(truncateTo<int>(ground.getX()), 0, _size.width - 1),
+                                  std::clamp(truncateTo<int>(ground.getY()), 0, _size.height - 1));
+            _strokes[i] = {
+                last.level, static_cast<unsigned char>(std::min(kLeastAge, last.age + 1)),
+                last.hasStayed || isAlone, last.isText || (isAlone && !isAt(there)), way * kKept};
         }
     }
 }
 
+cv::Mat1b BurnedInText::findText() const {
+    cv::Mat1b strokes(_size);
+    std::ranges::transform(_strokes, strokes[0], [](const Stroke& stroke) {
+        return stroke.hasStayed && stroke.age >= kLeastAge ? 255 : 0;
+    });
+    cv::Mat1i numbers;
+    std::vector<unsigned char> isText(cv::connectedComponents(strokes, numbers));
+    const int* const numberOf = numbers[0];
+    for (std::size_t i = 0; i < _strokes.size(); ++i) {
+        if (numberOf[i] > 0 && _strokes[i].isText) isText[numberOf[i]] = 255;
+    }
+    std::transform(numberOf, numberOf + _strokes.size(), strokes[0],
+                   [&](int number) { return isText[number]; });
+    return strokes;
+}
+
 std::shared_ptr<const Image> BurnedInText::cutFrom(const std::shared_ptr<const Image>& frame,
                                                    const std::vector<Rectangle>& objects) const {
-    cv::Mat1b text = _ways >= kLeastWay;
+    if (std::ranges::none_of(_strokes, &Stroke::isText)) return frame;
+    cv::Mat1b text = findText();
     const cv::Mat colours = planes::view(*frame);
     const int shrinkage = shrinkageFor(colours.size());
     for (Rectangle place : objects) {

@@ -25,8 +25,20 @@ public:
                                          const std::vector<Rectangle>& objects) const;
 
 private:
-    cv::Mat1b _levels;  ///< How bright each stroke has been since it appeared.
-    cv::Mat1f _ways;    ///< How far the ground has moved below it since, in pixels.
+    /// What a pixel may be a part of.
+    struct Stroke {
+        unsigned char level = 0;  ///< How bright it has been since it appeared.
+        unsigned char age = 0;    ///< For how many frames, up to those that text takes.
+        bool hasStayed = false;   ///< While the ground has gone on.
+        bool isText = false;      ///< The ground that was below it has clearly left it.
+        cv::Point2f way;          ///< Of that ground.
+    };
+
+    /// The strokes of which at least a part is text.
+    cv::Mat1b findText() const;
+
+    cv::Size _size;
+    std::vector<Stroke> _strokes;
 };
 
 }  // namespace quarnel::vision::objects

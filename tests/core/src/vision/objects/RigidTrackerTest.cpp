@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <random>
 #include <vector>
 
+#include "core/src/vision/objects/rigid/BurnedInText.h"
 #include "core/src/vision/objects/rigid/GroundMotion.h"
 #include "core/src/vision/objects/rigid/LightChange.h"
 #include "core/src/vision/objects/rigid/Look.h"
@@ -1447,6 +1450,31 @@ TEST_F(RigidTrackerTest, KnowsThatTheCameraStandsStillAboveSlowTraffic) {
     // Small errors would add up from frame to frame.
     for (const Vector& corner : {Vector(0, 0), Vector(400, 0), Vector(0, 300)}) {
         EXPECT_LT((motion(corner) - corner).getLength(), 0.002);
+    }
+}
+
+TEST_F(RigidTrackerTest, TellsBurnedInTextFromGroundThatStaysOrGoesAlongItself) {
+    struct Case {
+        const char* name;
+        std::function<double(int frame)> way;
+        bool hasText, isHidden;
+    };
+    const Case cases[] = {
+        {"swaying", [](int i) { return std::sin(i); }, true, false},
+        {"creeping", [](int i) { return 0.1 * i; }, true, true},
+        {"panning", [](int i) { return 2.0 * i; }, true, true},
+        {"along a line", [](int i) { return 2.0 * i; }, false, false},
+    };
+    for (const Case& c : cases) {
+        objects::BurnedInText text;
+        for (int i = 0; i < 100; ++i) {
+            GreyFrame grey(Size(400, 300), [](int, int y) { return y / 2 == 50 ? 200 : 100; });
+            if (c.hasText) burnIn(grey, Vector(100, 200), 16);
+            text = {text, grey, objects::Similarity(Vector(c.way(i) - c.way(i - 1), 0))};
+        }
+        const auto frame = std::make_shared<Image>();
+        ASSERT_TRUE(frame->setParameters(Size(400, 300), Image::RGB24, Image::TOP_LEFT));
+        EXPECT_EQ(text.cutFrom(frame, {}) != frame, c.isHidden) << c.name;
     }
 }
 
