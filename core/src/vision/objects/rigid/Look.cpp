@@ -437,6 +437,9 @@ Look::Found Look::find(const std::vector<Vector>& starts, double reach, double f
     expected.centre = starts.front() * (1.0 / _shrinkage);
     expected.angle += expectedTurn();
     expected.light *= _ground.light();
+    const Rectangle picture(
+        0, 0, Size(_frame->getWidth() / _shrinkage, _frame->getHeight() / _shrinkage));
+    _isLeaving = !isLost && !picture.contains(boxOf(expected).bounds());
     const auto seek = [&](const Vector& start, double range, double leastLikeness = 0) {
         Pose there = _pose;
         there.centre = start;
@@ -844,8 +847,8 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     const Similarity place = placementOf(pose);
     const Light light(*this, pose);
     const float tolerance = this->tolerance(static_cast<float>(pose.light));
-    float weights = 0, hidden = 0, changed = 0, alike = 0, different = 0;
-    float lasting = 0;
+    float weights = 0, all = 0, hidden = 0;
+    float changed = 0, alike = 0, different = 0, lasting = 0;
     const Similarity fromStart = place.inverse().after(placementOf(_start));
     const float staying = this->staying();
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
@@ -857,18 +860,20 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
         if (weight < kLeastWeight) continue;
         const double x = place.x(pixel.x, pixel.y);
         const double y = place.y(pixel.x, pixel.y);
-        if (!shown.contains(x, y)) {
+        const bool isInside = shown.contains(x, y);
+        const Colour now = isInside ? shown(x, y) : Colour::Zero();
+        const bool isHidden = showsText(now);
+        all += weight;
+        if (isHidden) hidden += weight;
+        // An object that leaves the picture must not slide back into it, nor below text there.
+        if (!isInside || (isHidden && _isLeaving)) {
             weights += weight;
             different += weight * kUnseenPenalty;
             continue;
         }
-        const Colour now = shown(x, y);
         // If it counted, the object would seem to be wherever text hides the same parts of it as in
         // its first box.
-        if (showsText(now)) {
-            hidden += weight;
-            continue;
-        }
+        if (isHidden) continue;
         weights += weight;
         // What another object hides tells nothing.
         if (showsOther(now)) continue;
@@ -883,7 +888,7 @@ Look::Match Look::match(const View& shown, const Pose& pose, std::size_t stride,
     }
     if (weights == 0) return {};
     return {(alike - different) / weights, changed > 0 ? alike / changed : 0,
-            _usualLasting > 0 ? lasting / _usualLasting : 0, weights / (weights + hidden)};
+            _usualLasting > 0 ? lasting / _usualLasting : 0, 1 - hidden / all};
 }
 
 /// Ground that has never been seen without the object hardly tells where it is, unlike what the

@@ -261,6 +261,7 @@ private:
     std::shared_ptr<const char> _thing = std::make_shared<const char>();
     std::vector<Other> _others;
     Point<double> _expected;  ///< Its place in the latest frame.
+    bool _isLeaving = false;  ///< There, a part of it is out of the picture.
     double _hidden = 0;       ///< The share of it that others hide there, while it is seen.
     objects::Similarity _groundMotion;  ///< Since the last frame.
     Pose _start;                        ///< Of the ground on which the object was first seen.

@@ -1616,6 +1616,30 @@ TEST_F(RigidTrackerTest, DoesNotSlideBackIntoThePictureOffALorryThatLeavesIt) {
     }
 }
 
+TEST_F(RigidTrackerTest, DoesNotSlideBelowTextOffALorryThatLeavesThePicture) {
+    const auto lorry = [](int frame) { return Vector(200, 150 + 2 * frame); };
+    Image picture;
+    const auto draw = [&](int frame) {
+        const Image& ground = scene.ground(20 + 2 * frame, 100);
+        GreyFrame(ground.getSize(), [&](int x, int y) -> double {
+            const Vector offset = Vector(x + 0.5, y + 0.5) - lorry(frame);
+            const bool isLorry = std::abs(offset.getX()) < 9 && std::abs(offset.getY()) < 25;
+            if (!isLorry) return 40 + *planes::at(ground, x, y) / 3;
+            return std::abs(offset.getY() + 17) < 1 ? 60 : 150;
+        }).copy(picture);
+        for (const int row : {240, 262}) burnIn(picture, Vector(120, row), 16);
+    };
+    draw(0);
+    ASSERT_TRUE(tracker.initialize(picture));
+    ASSERT_TRUE(object.initialize(SpriteScene::regionAt(lorry(0), 0, Size(18, 50)), 1));
+    for (int i = 1; i <= 90; ++i) {
+        draw(i);
+        ASSERT_TRUE(tracker.track(object, picture, 1));
+        if (object.getSearchingCount() > 0) continue;
+        EXPECT_LT((object.getPosition() - lorry(i)).getLength(), 9) << i;
+    }
+}
+
 TEST_F(RigidTrackerTest, DoesNotChooseAmongTwinsForACarThatWasHiddenForLong) {
     const Rectangle tree(150, 100, Size(90, 100));
     const GreyFrame leaves("grass.png");
