@@ -901,9 +901,8 @@ double Look::rank(const View& shown, const Pose& pose, std::size_t stride) const
 
 double Look::fitness(const View& shown, const Pose& pose, std::size_t stride) const {
     const double evidence = match(shown, pose, stride).evidence;
-    const double unknown = 1 - _ground.known();
-    if (_fit == Fit::Loose || unknown <= 0) return evidence;
-    return evidence - unknown * overhang(shown, pose, stride);
+    if (_fit == Fit::Loose || _ground.known() == 1) return evidence;
+    return evidence - overhang(shown, pose, stride);
 }
 
 /// A round spot, such as a hot engine, may be all that tells an object from the ground. Turned and
@@ -938,6 +937,8 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
     const Light light(*this, pose);
     const float tolerance = this->tolerance(static_cast<float>(pose.light));
     float sum = 0, weights = 0;
+    // Known ground itself tells where the object ends, once most of it is.
+    const auto unknown = static_cast<float>(1 - _ground.known());
     const Similarity toStart = placementOf(_start).inverse();
     const auto add = [&](double left, double up, float share) {
         const double x = place.x(left, up);
@@ -946,9 +947,12 @@ float Look::overhang(const View& shown, const Pose& pose, std::size_t stride) co
         const Colour now = shown(x, y);
         if (showsOther(now)) return;
         const float alike = 1 - std::min(1.0F, squared(now - _mean * light(left, up)) / tolerance);
+        if (_ground.isKnownAt(x, y)) {
+            sum += unknown * share * alike * now[3];
+            return;
+        }
         // The ground may have looked like that from the start, but where the object stood.
-        const Pixel* before =
-            _ground.isKnownAt(x, y) ? nullptr : pixelAt(toStart.x(x, y), toStart.y(x, y));
+        const Pixel* before = pixelAt(toStart.x(x, y), toStart.y(x, y));
         sum += share * alike * std::max(now[3], before ? before->weight : 0);
     };
     for (std::size_t i = 0; i < _pixels.size(); i += stride) {
