@@ -19,8 +19,10 @@ namespace {
 
 /// The longer side of the smaller pictures, at most.
 constexpr unsigned int kSide = 640;
-/// The side of the cells in half a picture, each of which gives its best corner.
+/// The least side of the cells in half a picture, each of which gives its best corner.
 constexpr int kCell = 20;
+/// How many of them lie along its longer side, at most.
+constexpr int kMostCells = 13;
 /// In grey levels a pixel of half a picture: what text has, unlike noise and dull ground.
 constexpr double kTextSlope = 9;
 /// In pixels of half a picture: what would have changed more if it had moved so far stands still.
@@ -111,12 +113,13 @@ std::list<Feature> cornersOf(const Image& picture, const cv::Mat& text) {
     cv::Mat strengths;
     cv::cornerMinEigenVal(half, strengths, 3);
     if (!text.empty()) strengths.setTo(0, text);
+    const int cell = std::max(kCell, std::max(half.cols, half.rows) / kMostCells);
     std::list<Feature> corners;
-    for (int y = 0; y + kCell <= half.rows; y += kCell) {
-        for (int x = 0; x + kCell <= half.cols; x += kCell) {
+    for (int y = 0; y + cell <= half.rows; y += cell) {
+        for (int x = 0; x + cell <= half.cols; x += cell) {
             double strength = 0;
             cv::Point place;
-            cv::minMaxLoc(strengths(cv::Rect(x, y, kCell, kCell)), nullptr, &strength, nullptr,
+            cv::minMaxLoc(strengths(cv::Rect(x, y, cell, cell)), nullptr, &strength, nullptr,
                           &place);
             if (strength <= 0) continue;
             corners.emplace_back(2 * (x + place.x) + 0.5, 2 * (y + place.y) + 0.5,
