@@ -133,12 +133,29 @@ private:
 
     enum class Memory { First, All };
 
+    /// Squared grey levels, which the noise in a plain object stays below.
+    static constexpr float kNoise = 150;
+    /// In pixels from the box to the ground that is looked at there.
+    static constexpr double kMargin = 2.5;
+    /// Squared grey levels, which the details of dull ground and of plain objects stay below.
+    static constexpr float kDull = 50;
+    /// A pixel of less weight does not count.
+    static constexpr float kLeastWeight = 0.02;
+    /// How fast the latest look follows what is seen.
+    static constexpr float kRenewal = 0.2;
+    /// After fewer frames without the object, it may have changed and may have others beside it.
+    /// Later, that would rather be something else.
+    static constexpr int kLost = 4;
+
     struct Match {
         double evidence = 0;  ///< Up to 1; below 0 if more speaks for the ground.
         double likeness = 0;
         double wholeness = 0;
         float seen = 1;  ///< The share that text leaves.
     };
+
+    /// Whether it has been out of sight for longer than a moment.
+    bool isLost() const { return _missed >= kLost; }
 
     // From here on, all is in pixels of the smaller pictures.
 
@@ -147,6 +164,24 @@ private:
     /// The object's box, which turns with it.
     objects::Box boxOf(const Pose& pose) const;
     static Pose moved(const Pose& pose, const objects::Similarity& motion);
+    /// Text that was found since has been taken for a part of the object.
+    void leaveOutText();
+    /// Finds the mean and the variance of the object's first colours.
+    void weighColours();
+
+    // The place where it was first seen.
+
+    /// Whether the object still stands where it was at first, though `pose` suits it better: ground
+    /// that its neighbour leaves may look like it. What it would have uncovered tells.
+    bool hasStayed(const Pose& pose) const;
+    /// From 0 to 1: how much of what tells the object from the ground still stands there.
+    double standing() const;
+    /// Whether what is there stands where the object was at first, but much of it has changed
+    /// since: the ground in its first box, such as the edge of a shade, which it has left.
+    bool isLeftBehind(const Pose& pose) const;
+
+    // What other objects and text hide.
+
     /// What the frame shows there, with the change of the ground as the fourth value. More than 1
     /// marks what shows another object, unless the object hides that where it is `expected`, and
     /// less than 0 marks text.
@@ -155,17 +190,75 @@ private:
     static bool showsText(const objects::Colour& now) { return now[3] < 0; }
     /// Text or another object.
     static bool showsOther(const objects::Colour& now) { return now[3] > 1 || showsText(now); }
-    /// Text that was found since has been taken for a part of the object.
-    void leaveOutText();
+    /// Where another object is in the latest frame, in pixels of its own pictures.
+    Pose poseOf(const Other& other) const;
+    /// Whether another one is seen there. However alike they look, one that is lost is elsewhere.
+    bool isTaken(const objects::View& shown, const Pose& pose) const;
+    /// From 0 to 1: how much of this object would be seen on the other one, and not below it.
+    float shareOn(const Other& other, const objects::View& shown, const Pose& pose) const;
+    /// The mean over what belongs to the object: little if it is as dull as the ground.
+    float usualWeight() const;
+
+    // Where it is.
+
     Pose search(const objects::View& shown, const Point<double>& start, double reach) const;
     /// Takes one Gauss-Newton step.
     Pose refine(const objects::View& shown, Pose pose) const;
+    /// How well the object may be at `pose`: the more, the better.
+    double rank(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
+    /// The same, wherever it is expected.
+    double fitness(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
+    /// From 0 to 1: how little the frame tells how far the object has turned.
+    double roundnessOf(const objects::View& shown) const;
+    /// In the next frame. What the frames do not go on showing fades.
+    double expectedTurn() const;
+    /// What speaks against another turn than that.
+    double doubtOfTurn(const Pose& pose) const;
+
+    // How well what a frame shows suits it.
+
     /// Nothing outside the look, or if it began at the frame's edge and so lacks some.
     const Pixel* pixelAt(double x, double y) const;
     /// The same, but nothing either where it rather shows the ground, or has not been told from it.
     const Pixel* ownPixelAt(double x, double y) const;
     /// The pixels in a row; 0 if it began at the frame's edge and so lacks some.
     int columns() const;
+    /// From 0 to 1: how far the object itself, which has moved since the start, hides the ground at
+    /// that pixel's first place and looks the same there.
+    float coverOf(const Pixel& pixel, const objects::Similarity& fromStart) const;
+    /// Looks at each `stride`th pixel.
+    Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
+                Memory memory = Memory::First) const;
+    /// How much beside the object looks like a part of it, as a share of the object.
+    float overhang(const objects::View& shown, const Pose& pose, std::size_t stride) const;
+    /// How far pixels lose their weight that are still seen where the object was at first.
+    float staying() const;
+    /// From 0 to 1: how much of the ground below the object has been seen without it.
+    float knownBelow(const objects::View& shown, const Pose& pose) const;
+    /// From 0 to 1: to its first colour, but for the noise.
+    static float likeness(const Pixel& pixel, const objects::Colour& now, double light);
+    /// In squared grey levels: what noise, coding and blur make of the object.
+    float noise() const;
+    /// The same; more just says that a pixel differs.
+    float tolerance(float light) const;
+    /// From 0 to 1, which is the tolerance.
+    static float difference(const Pixel& pixel, const objects::Colour& now, float light,
+                            float tolerance, Memory memory);
+    /// The mean of what it says, by weight, of the pixels and the colours `shown` in their places.
+    template <typename Measure>
+    float meanOf(const objects::View& shown, const Pose& pose, const Measure& measure) const;
+    /// Those of the ground right next to the object's box.
+    std::vector<objects::Colour> coloursAround(const objects::View& shown, const Pose& pose) const;
+    /// The mean of these.
+    objects::Colour rimOf(const objects::View& shown, const Pose& pose) const;
+    /// From 0 to 1: how much of the object looks more like itself there than like the ground.
+    float distinctionOf(const objects::View& shown, const Pose& pose) const;
+    bool standsOut(const objects::View& shown, const Pose& pose) const;
+    /// In squared grey levels: how much the object differs from that.
+    float contrastOf(const objects::View& shown, const Pose& pose) const;
+
+    // How light falls on it.
+
     /// The light on it in the first picture, relative to the whole.
     float firstShadeOn(const Pixel& pixel) const {
         return _edge ? _edge->lightAt(pixel.x, pixel.y) : 1;
@@ -178,66 +271,6 @@ private:
     void takeEdgeForOwn();
     /// Finds out how light falls on the parts of the object, which is at `pose`, and on the whole.
     void learnShades(const objects::View& shown, Pose& pose);
-    /// From 0 to 1: how far the object itself, which has moved since the start, hides the ground at
-    /// that pixel's first place and looks the same there.
-    float coverOf(const Pixel& pixel, const objects::Similarity& fromStart) const;
-    /// Whether the object still stands where it was at first, though `pose` suits it better: ground
-    /// that its neighbour leaves may look like it. What it would have uncovered tells.
-    bool hasStayed(const Pose& pose) const;
-    /// From 0 to 1: how much of what tells the object from the ground still stands there.
-    double standing() const;
-    /// Looks at each `stride`th pixel.
-    Match match(const objects::View& shown, const Pose& pose, std::size_t stride = 1,
-                Memory memory = Memory::First) const;
-    /// How well the object may be at `pose`: the more, the better.
-    double rank(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
-    /// The same, wherever it is expected.
-    double fitness(const objects::View& shown, const Pose& pose, std::size_t stride = 1) const;
-    /// From 0 to 1: how little the frame tells how far the object has turned.
-    double roundnessOf(const objects::View& shown) const;
-    /// In the next frame. What the frames do not go on showing fades.
-    double expectedTurn() const;
-    /// What speaks against another turn than that.
-    double doubtOfTurn(const Pose& pose) const;
-    /// How much beside the object looks like a part of it, as a share of the object.
-    float overhang(const objects::View& shown, const Pose& pose, std::size_t stride) const;
-    /// Finds the mean and the variance of the object's first colours.
-    void weighColours();
-    /// How far pixels lose their weight that are still seen where the object was at first.
-    float staying() const;
-    /// From 0 to 1: how much of the ground below the object has been seen without it.
-    float knownBelow(const objects::View& shown, const Pose& pose) const;
-    /// From 0 to 1: to its first colour, but for the noise.
-    static float likeness(const Pixel& pixel, const objects::Colour& now, double light);
-    /// In squared grey levels; more just says that a pixel differs.
-    float tolerance(float light) const;
-    /// From 0 to 1, which is the tolerance.
-    static float difference(const Pixel& pixel, const objects::Colour& now, float light,
-                            float tolerance, Memory memory);
-    /// The mean of what it says, by weight, of the pixels and the colours `shown` in their places.
-    template <typename Measure>
-    float meanOf(const objects::View& shown, const Pose& pose, const Measure& measure) const;
-    /// Shows it the colours of the ground right next to the object's box.
-    template <typename Visit>
-    void visitRim(const objects::View& shown, const Pose& pose, const Visit& visit) const;
-    /// The mean of these.
-    objects::Colour rimOf(const objects::View& shown, const Pose& pose) const;
-    /// Where another object is in the latest frame, in pixels of its own pictures.
-    Pose poseOf(const Other& other) const;
-    /// Whether another one is seen there. However alike they look, one that is lost is elsewhere.
-    bool isTaken(const objects::View& shown, const Pose& pose) const;
-    /// From 0 to 1: how much of this object would be seen on the other one, and not below it.
-    float shareOn(const Other& other, const objects::View& shown, const Pose& pose) const;
-    /// The mean over what belongs to the object: little if it is as dull as the ground.
-    float usualWeight() const;
-    /// Whether what is there stands where the object was at first, but much of it has changed
-    /// since: the ground in its first box, such as the edge of a shade, which it has left.
-    bool isLeftBehind(const Pose& pose) const;
-    /// From 0 to 1: how much of the object looks more like itself there than like the ground.
-    float distinctionOf(const objects::View& shown, const Pose& pose) const;
-    bool standsOut(const objects::View& shown, const Pose& pose) const;
-    /// In squared grey levels: how much the object differs from that.
-    float contrastOf(const objects::View& shown, const Pose& pose) const;
 
     Fit _fit;
     Point<double> _firstPlace;  ///< In the first frame.
@@ -282,5 +315,19 @@ private:
     float _distinction = 1;  ///< Of what was found in the last frame.
     float _usualDistinction = 1;
 };
+
+template <typename Measure>
+float Look::meanOf(const objects::View& shown, const Pose& pose, const Measure& measure) const {
+    const objects::Similarity place = placementOf(pose);
+    float sum = 0, weights = 0;
+    for (const Pixel& pixel : _pixels) {
+        const double x = place.x(pixel.x, pixel.y);
+        const double y = place.y(pixel.x, pixel.y);
+        if (!shown.contains(x, y)) continue;
+        sum += pixel.weight * measure(pixel, shown(x, y));
+        weights += pixel.weight;
+    }
+    return weights > 0 ? sum / weights : 0;
+}
 
 }  // namespace quarnel::vision
