@@ -73,28 +73,62 @@ void dropEdge(cv::Mat_<float>& response, const Rectangle& region, const Size& pi
     response.colRange(kept.br().x, response.cols) = kNoCandidate;
 }
 
-/// What noise alone hardly exceeds, told by the peaks of the faintest parts of a picture: some
-/// ground is flat, or has straight edges, and shows nothing else. What has no noise at all, such as
-/// a black bar or a sky that is all white, does not tell.
-double findNoiseLevel(const cv::Mat_<float>& response) {
-    constexpr int kPart = 16;          // pixels a side, which is more than any grain has
-    constexpr float kHighestPeak = 3;  // of noise, as a multiple of most others
+/// A small square of a picture's responses.
+struct Part {
+    cv::Mat_<float> responses;
+    float peak;
+};
+
+/// Leaves out the parts that show nothing at all, such as those of a black bar or a sky that is all
+/// white.
+std::vector<Part> divide(const cv::Mat_<float>& response) {
+    constexpr int kSide = 16;  // pixels, which is more than any grain has
     const cv::Rect whole({}, response.size());
-    std::vector<float> peaks;
-    for (int y = 0; y < response.rows; y += kPart) {
-        for (int x = 0; x < response.cols; x += kPart) {
+    std::vector<Part> parts;
+    for (int y = 0; y < response.rows; y += kSide) {
+        for (int x = 0; x < response.cols; x += kSide) {
+            const cv::Mat_<float> part = response(cv::Rect(x, y, kSide, kSide) & whole);
             double peak = 0;
-            cv::minMaxLoc(response(cv::Rect(x, y, kPart, kPart) & whole), nullptr, &peak);
-            if (peak > 0) peaks.push_back(static_cast<float>(peak));
+            cv::minMaxLoc(part, nullptr, &peak);
+            if (peak > 0) parts.push_back({part, static_cast<float>(peak)});
         }
     }
-    if (peaks.empty()) return 0;
-    const auto faintest = peaks.begin() + std::ssize(peaks) / 20;
-    std::ranges::nth_element(peaks, faintest);
-    // Compression leaves hardly any noise in some parts, and all of it in others.
-    const float highest = kHighestPeak * *faintest;
-    std::erase_if(peaks, [highest](float peak) { return peak > highest; });
-    return kHighestPeak * tnl_median(peaks);
+    return parts;
+}
+
+/// How far a part's peak rises above its mean.
+float measureUnevenness(const Part& part) {
+    float sum = 0;
+    int count = 0;
+    for (const float value : part.responses) {
+        if (value == kNoCandidate) continue;
+        sum += value;
+        ++count;
+    }
+    return part.peak * static_cast<float>(count) / sum;
+}
+
+/// What noise alone hardly exceeds, told by the faintest parts of a picture: some ground is flat,
+/// or has straight edges, and shows nothing else.
+double findNoiseLevel(const cv::Mat_<float>& response) {
+    constexpr float kFaint = 3;  // times the peak of the faintest parts
+    std::vector<Part> parts = divide(response);
+    if (parts.empty()) return 0;
+    const auto faintest = parts.begin() + std::ssize(parts) / 20;
+    std::ranges::nth_element(parts, faintest, {}, &Part::peak);
+    const float highest = kFaint * faintest->peak;
+
+    std::vector<float> peaks, unevenness;
+    for (const Part& part : parts) {
+        if (part.peak > highest) continue;
+        peaks.push_back(part.peak);
+        unevenness.push_back(measureUnevenness(part));
+    }
+    // A camera's noise is alike everywhere: its peaks are 2.2 times their part's mean, and the
+    // highest is twice most others. Compression leaves nothing in some places and grains in
+    // others: these are 4 to 6 times the mean, and the highest 10 times most others and more.
+    const double ratio = tnl_median(unevenness);
+    return tnl_median(peaks) * ratio * ratio / 2;
 }
 
 /// Drops the maxima below `least`, but leaves the strongest `count`.

@@ -144,23 +144,25 @@ TEST_F(Corners, AdaptiveOnesAreNotMadeOfNoise) {
 
 TEST_F(Corners, AdaptiveOnesAreNotMadeOfWhatCompressionLeavesOfNoise) {
     const GreyFrame photo("building.jpg");
-    std::mt19937 random(1);
-    std::normal_distribution<double> noise(0, 2);
-    const GreyFrame noisy({500, 500}, [&](int x, int y) {
-        unsigned char grey = 200;
-        if (x >= 250) photo.getGrey(x, y, grey);
-        return grey + noise(random);
-    });
-    for (const int quality : {30, 50, 70}) {
-        Buffer file;
-        Image compressed;
-        ASSERT_TRUE(noisy.writeJPEG(file, Image::JPEGQualityEnum{quality}));
-        ASSERT_TRUE(compressed.readJPEG(file, file.getLength()));
-        ASSERT_TRUE(detector.detectCorners(corners, compressed, {5, 5}, 100, 8, 0.001, true));
-        EXPECT_EQ(corners.size(), 100U);
-        EXPECT_LT(std::ranges::count_if(corners, [](const Feature& f) { return f.getU() < 240; }),
-                  10)
-            << quality;
+    for (const int strength : {2, 4, 12}) {
+        std::mt19937 random(1);
+        std::normal_distribution<double> noise(0, strength);
+        const GreyFrame noisy({500, 500}, [&](int x, int y) {
+            unsigned char grey = 200;
+            if (x >= 250) photo.getGrey(x, y, grey);
+            return grey + noise(random);
+        });
+        for (const int quality : {10, 30, 50, 70}) {
+            Buffer file;
+            Image compressed;
+            ASSERT_TRUE(noisy.writeJPEG(file, Image::JPEGQualityEnum{quality}));
+            ASSERT_TRUE(compressed.readJPEG(file, file.getLength()));
+            ASSERT_TRUE(detector.detectCorners(corners, compressed, {5, 5}, 100, 8, 0.001, true));
+            EXPECT_EQ(corners.size(), 100U);
+            EXPECT_LT(
+                std::ranges::count_if(corners, [](const Feature& f) { return f.getU() < 240; }), 5)
+                << strength << ' ' << quality;
+        }
     }
 }
 
