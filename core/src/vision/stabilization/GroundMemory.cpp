@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "core/src/vision/stabilization/Halving.h"
-#include "core/src/vision/stabilization/Light.h"
 
 namespace quarnel::vision::stabilization {
 namespace {
@@ -103,6 +102,8 @@ void GroundMemory::renewAnchors() {
         _old = {_young.picture.clone(), _young.across.clone(), _young.down.clone(),
                 _young.strictness.clone()};
         _paths.emplace_back();
+    } else {
+        compareContrast(_paths.front().toYoung);
     }
     for (Path& path : _paths) {
         // What the steps missed by since then would pass for a part of the next one.
@@ -150,8 +151,9 @@ auto GroundMemory::choose(std::span<const cv::Matx33d> motions, const cv::Rect& 
     };
 
     Path first{_paths.front().toOld, _paths.front().toYoung, cv::Matx33d::eye()};
-    first = lengthen(first, first.toOld * kHalve * motions.front() * kDouble,
-                     kMemory * _paths.front().merit);
+    const cv::Matx33d firstToOld = first.toOld * kHalve * motions.front() * kDouble;
+    compareContrast(firstToOld);
+    first = lengthen(first, firstToOld, kMemory * _paths.front().merit);
     for (const Path& path : _paths) {
         const auto extend = [&](const cv::Matx33d& step) {
             const Path next{path.toOld, path.toYoung, cv::Matx33d::eye()};
@@ -202,6 +204,19 @@ bool GroundMemory::isGround(const cv::Point2d& place) const {
 void GroundMemory::place(const cv::Matx33d& toOld) {
     cv::warpAffine(_current, _placed, toOld.get_minor<2, 3>(0, 0), _current.size(),
                    cv::INTER_LINEAR, cv::BORDER_CONSTANT, kHidden);
+    const Light light = findLight(sampleChanges(), _gain);
+    _placed.convertTo(_placed, CV_32F, light.gain, light.offset);
+}
+
+/// The contrast is the same whichever way the camera moved. One chosen to suit each way would make
+/// wrong ones seem right.
+void GroundMemory::compareContrast(const cv::Matx33d& toOld) {
+    _gain = 1;
+    place(toOld);
+    _gain = findGain(sampleChanges());
+}
+
+std::vector<Change> GroundMemory::sampleChanges() const {
     std::vector<Change> changes;
     for (int y = _area.y + 1; y < _area.br().y; y += 3) {
         for (int x = _area.x + y % 4; x < _area.br().x; x += 4) {
@@ -209,8 +224,7 @@ void GroundMemory::place(const cv::Matx33d& toOld) {
             if (isShown(change.before) && isShown(change.now)) changes.push_back(change);
         }
     }
-    const Light light = findLight(changes);
-    _placed.convertTo(_placed, CV_32F, light.gain, light.offset);
+    return changes;
 }
 
 double GroundMemory::measureShare(const cv::Matx33d& toOld) {

@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "core/src/vision/stabilization/Light.h"
+
 namespace quarnel::vision::stabilization {
 
 /// Tells which of several motions is the camera's: the one that keeps the largest part of the
@@ -52,6 +54,10 @@ private:
     void renewAnchors();
     /// Draws the current picture where it lies in the old anchor, and in the light of that.
     void place(const cv::Matx33d& toOld);
+    /// Finds the gain, where the current picture lies about so in the old anchor.
+    void compareContrast(const cv::Matx33d& toOld);
+    /// From the old anchor to the picture that was placed last.
+    std::vector<Change> sampleChanges() const;
     double measureShare(const cv::Matx33d& toOld);
     cv::Matx33d improve(cv::Matx33d toOld);
     void compare();
@@ -61,7 +67,8 @@ private:
     int _shownArea = 0;  ///< What the current one shows there, in pixels.
     Anchor _old;
     Anchor _young;
-    std::vector<Path> _paths;        ///< The best comes first.
+    float _gain = 1;           ///< What gives the current picture the contrast of the old anchor.
+    std::vector<Path> _paths;  ///< The best comes first.
     std::vector<cv::Mat1f> _errors;  ///< Around each pixel of the old anchor, by path.
     // Kept for their memory only.
     cv::Mat1f _placed;

@@ -12,9 +12,9 @@ namespace {
 constexpr float kNoise = 1.3F;
 constexpr double kMostGain = 2;
 constexpr int kRounds = 2;
-/// Where things are compared that are not the same, a duller light makes a few more of them alike.
-/// Another contrast is one that makes so many times as many alike.
-constexpr float kClearLead = 2;
+/// By chance, some other contrast always makes a few more pixels alike. A true one makes so many
+/// times as many alike.
+constexpr float kClearLead = 1.05F;
 
 /// 1 for a pixel that is as it was, and about 0 for one that differs by more than usual.
 float likeness(float miss, float usual) {
@@ -60,17 +60,20 @@ Light improve(const Light& light, const std::vector<Change>& changes) {
 
 }  // namespace
 
-Light findLight(const std::vector<Change>& changes) {
-    if (changes.empty()) return {};
+Light findLight(const std::vector<Change>& changes, float gain) {
+    if (changes.empty()) return {gain, 0};
     std::vector<float> steps;
-    for (const Change& change : changes) steps.push_back(change.before - change.now);
-    const Light sameContrast{1, medianOf(std::move(steps))};
-    const float enough = kClearLead * countAlike(sameContrast, changes);
-    if (enough >= changes.size()) return sameContrast;
+    for (const Change& change : changes) steps.push_back(change.before - gain * change.now);
+    return {gain, medianOf(std::move(steps))};
+}
 
+float findGain(const std::vector<Change>& changes) {
+    if (changes.empty()) return 1;
+    const Light sameContrast = findLight(changes, 1);
     Light light = sameContrast;
     for (int round = 0; round < kRounds; ++round) light = improve(light, changes);
-    return countAlike(light, changes) > enough ? light : sameContrast;
+    const float enough = kClearLead * countAlike(sameContrast, changes);
+    return countAlike(light, changes) > enough ? light.gain : 1;
 }
 
 }  // namespace quarnel::vision::stabilization

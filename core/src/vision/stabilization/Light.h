@@ -18,7 +18,9 @@ struct Light {
     float missOf(const Change& change) const { return gain * change.now + offset - change.before; }
 };
 
-/// The light in which the most pixels are as they were.
-Light findLight(const std::vector<Change>& changes);
+/// The gain of the light in which the most pixels are as they were.
+float findGain(const std::vector<Change>& changes);
+/// The light of that gain in which half of the pixels were brighter.
+Light findLight(const std::vector<Change>& changes, float gain);
 
 }  // namespace quarnel::vision::stabilization

@@ -323,25 +323,30 @@ TEST_F(StabilizerTest, BurnedInTextDoesNotHoldTheGroundBack) {
     }
 }
 
-// As when clouds pass, or the camera's exposure follows what it sees.
+// As when clouds pass, the camera's exposure follows what it sees, or dusk falls.
 TEST_F(StabilizerTest, ChangesOfLightDoNotShakeTheView) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
     stabilizer.setStabilizationStrength(1);
-    for (const char* name : {"aero1.jpg", "building.jpg", "messi5.jpg", "fruits.jpg", "home.jpg"}) {
+    const auto clouds = [](int i) { return 0.75 + 0.25 * std::cos(0.3 * i); };
+    const auto dusk = [](int i) { return std::pow(0.98, i); };
+    const auto expectSteadied = [&](const char* name, const auto& exposure) {
         const GreyFrame ground(name);
         stabilizer.clearHistory();
         for (int i = 0; i < 50; ++i) {
             const int shake = static_cast<int>(std::lround(3 * std::sin(0.8 * i)));
-            const double exposure = 0.75 + 0.25 * std::cos(0.3 * i);
             View frame(ground, 50 + shake, 20);
             for (int y = 0; y < 300; ++y) {
-                for (int x = 0; x < 400; ++x) *planes::at(frame, x, y) *= exposure;
+                for (int x = 0; x < 400; ++x) *planes::at(frame, x, y) *= exposure(i);
             }
             Homography correction;
             ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
             EXPECT_NEAR(correction(0, 2) * 400 / 256, shake, 0.3) << name << ' ' << i;
         }
+    };
+    for (const char* name : {"aero1.jpg", "building.jpg", "messi5.jpg", "fruits.jpg", "home.jpg"}) {
+        expectSteadied(name, clouds);
     }
+    for (const char* name : {"stuff.jpg", "leuvenA.jpg"}) expectSteadied(name, dusk);
 }
 
 // The camera sees a part of the aircraft, which passes for the ground in some of the first frames.
