@@ -107,10 +107,10 @@ private:
 
     bool _initialized = false;
     Settings _settings;
-    std::shared_ptr<const Image> _previousFrame;  ///< Like `_frame`.
-    std::shared_ptr<const Image> _frame;          ///< The latest, without burned-in text.
-    std::shared_ptr<const Image> _greyFrame;      ///< The same, with it.
-    bool _isReversed = false;                     ///< These are negatives of what the caller gave.
+    std::shared_ptr<Image> _previousFrame;    ///< Like `_frame`.
+    std::shared_ptr<Image> _frame;            ///< The latest, without burned-in text.
+    std::shared_ptr<const Image> _greyFrame;  ///< The same, with it.
+    bool _isReversed = false;                 ///< These are negatives of what the caller gave.
     std::shared_ptr<const objects::CameraPath> _camera;
     std::shared_ptr<const objects::BurnedInText> _text;
     ImageCorrelator _correlator;

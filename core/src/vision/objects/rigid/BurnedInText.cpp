@@ -24,7 +24,7 @@ constexpr double kLeastWay = 3;
 constexpr double kKept = 0.995;
 /// In frames: for fewer, the details of a vehicle that the camera follows may stand still, too.
 constexpr int kLeastAge = 20;
-/// In pixels: how far an object may have gone in a frame.
+/// In their pixels: how far an object may have gone in a frame, and its shadow reaches.
 constexpr int kMargin = 2;
 
 /// How much each pixel of a stroke differs from what is on both sides of it.
@@ -110,14 +110,14 @@ cv::Mat1b BurnedInText::findText() const {
     return strokes;
 }
 
-std::shared_ptr<const Image> BurnedInText::cutFrom(const std::shared_ptr<const Image>& frame,
-                                                   const std::vector<Rectangle>& objects) const {
+std::shared_ptr<Image> BurnedInText::cutFrom(const std::shared_ptr<Image>& frame,
+                                             const std::vector<Rectangle>& objects) const {
     if (std::ranges::none_of(_strokes, &Stroke::isText)) return frame;
     cv::Mat1b text = findText();
     const cv::Mat colours = planes::view(*frame);
     const int shrinkage = shrinkageFor(colours.size());
     for (Rectangle place : objects) {
-        place.grow(kMargin);
+        place.grow(kMargin * shrinkage);
         leaveOut({place.getX() / shrinkage, place.getY() / shrinkage,
                   static_cast<int>(place.getWidth()) / shrinkage,
                   static_cast<int>(place.getHeight()) / shrinkage},
@@ -135,6 +135,19 @@ std::shared_ptr<const Image> BurnedInText::cutFrom(const std::shared_ptr<const I
     const cv::Mat sources[] = {colours, scene};
     cv::mixChannels(sources, 2, &pixels, 1, channels, 4);
     return rest;
+}
+
+void BurnedInText::restore(Image& frame, Rectangle object) {
+    cv::Mat pixels = planes::view(frame);
+    if (pixels.channels() != 4) return;
+    cv::Mat1b text;
+    cv::extractChannel(pixels, text, 3);
+    text = ~text;
+    object.grow(kMargin * shrinkageFor(text.size()));
+    leaveOut({object.getX(), object.getY(), static_cast<int>(object.getWidth()),
+              static_cast<int>(object.getHeight())},
+             text);
+    cv::insertChannel(~text, pixels, 3);
 }
 
 }  // namespace quarnel::vision::objects

@@ -21,8 +21,11 @@ public:
     /// An `RGBA32` copy of the `RGB24` frame that is transparent where text hides the scene; the
     /// frame itself if there is none. Strokes that lie wholly within one of the `objects` are its
     /// own details, which stand still, too, if the camera follows it.
-    std::shared_ptr<const Image> cutFrom(const std::shared_ptr<const Image>& frame,
-                                         const std::vector<Rectangle>& objects) const;
+    std::shared_ptr<Image> cutFrom(const std::shared_ptr<Image>& frame,
+                                   const std::vector<Rectangle>& objects) const;
+
+    /// Shows the details of an object again that was unknown when text was cut from the frame.
+    static void restore(Image& frame, Rectangle object);
 
 private:
     /// What a pixel may be a part of.

@@ -211,6 +211,7 @@ bool Rigid2DObjectTracker::trackOne(Rigid2DObject& object, double deltaT,
         object._templateImage = converted(*_previousFrame, Image::GREYSCALE);
         if (!object._templateImage) return false;
         const Rectangle& region = object._template.region;
+        BurnedInText::restore(*_previousFrame, region);
         object._look = std::make_unique<Look>(
             _previousFrame,
             completed(*_previousFrame, region, Look::shrinkageFor(region.getSize())),

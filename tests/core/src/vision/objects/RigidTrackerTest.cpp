@@ -1478,6 +1478,25 @@ TEST_F(RigidTrackerTest, TellsBurnedInTextFromGroundThatStaysOrGoesAlongItself) 
     }
 }
 
+TEST_F(RigidTrackerTest, TellsASmallCarThatTheCameraFollowsFromBurnedInText) {
+    const Rectangle carAndShadow(500, 150, Size(12, 6)), car(500, 150, Size(12, 4));
+    objects::BurnedInText text;
+    for (int i = 0; i < 60; ++i) {
+        const GreyFrame grey(Size(1000, 300), [&](int x, int y) {
+            return carAndShadow.contains(Point<int>(x, y)) ? 200 : 100;
+        });
+        text = {text, grey, objects::Similarity(Vector(2, 0))};
+    }
+    const auto frame = std::make_shared<Image>();
+    ASSERT_TRUE(frame->setParameters(Size(1000, 300), Image::RGB24, Image::TOP_LEFT));
+    EXPECT_EQ(text.cutFrom(frame, {car}), frame);
+    // It may be marked only after it was taken for text.
+    const auto rest = text.cutFrom(frame, {});
+    ASSERT_NE(rest, frame);
+    objects::BurnedInText::restore(*rest, car);
+    EXPECT_EQ(planes::at(*rest, 505, 151)[3], 255);
+}
+
 TEST_F(RigidTrackerTest, DoesNotTakeASignInTheVideoForACarThatPassesBelowIt) {
     const Rectangle sign(190, 146, Size(24, 9));
     const auto car = [](int frame) { return Vector(140 + 1.2 * frame, 150.5); };
