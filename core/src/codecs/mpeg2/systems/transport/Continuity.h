@@ -25,14 +25,18 @@ public:
         const bool isRepeated = stands && std::ranges::equal(payload, _payload);
         _payload.assign(payload.begin(), payload.end());
         if (isRepeated) return Step::Repeated;
-        _isCounting |= last && !stands;  // Some multiplexers never do.
-        const bool isNext = !last || !_isCounting || _counter == ((*last + 1) & 0x0F);
+        // Some multiplexers never count, or only once for each unit. Their counter stands from the
+        // start, or twice in a row.
+        _mayStand |= stands && !_hasMoved;
+        _hasMoved = last && !stands;
+        const bool isNext = !last || (stands ? _mayStand : _counter == ((*last + 1) & 0x0F));
         return isNext ? Step::Next : Step::AfterLoss;
     }
 
 private:
     std::optional<std::uint8_t> _counter;
-    bool _isCounting = false;
+    bool _hasMoved = false;  ///< With the latest packet.
+    bool _mayStand = false;
     Bytes _payload;
 };
 

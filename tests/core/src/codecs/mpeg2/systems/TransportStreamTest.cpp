@@ -399,7 +399,7 @@ TEST(StreamClock, LeavesAClockThatStandsStillForOneThatGoesOn) {
 
 TEST(TransportStream, ACounterThatStandsTellsOfALossIfItCounted) {
     using enum Continuity::Step;
-    Continuity counting, never;
+    Continuity counting, never, units;
     const auto follow = [](Continuity& continuity, std::uint8_t counter, std::uint8_t content) {
         std::array<std::uint8_t, TransportPacket::kSize> packet{TransportPacket::kSyncByte};
         packet[3] = TransportPacket::kPayloadFlag | counter;
@@ -411,6 +411,9 @@ TEST(TransportStream, ACounterThatStandsTellsOfALossIfItCounted) {
     EXPECT_EQ(follow(counting, 5, 2), Repeated);
     EXPECT_EQ(follow(counting, 5, 3), AfterLoss);  // of 15 packets
     for (const std::uint8_t content : {1, 2, 3}) EXPECT_EQ(follow(never, 0, content), Next);
+    for (const std::uint8_t content : {0, 1, 2, 3, 4, 5, 6, 7, 8}) {
+        EXPECT_EQ(follow(units, content / 3, content), Next);
+    }
 }
 
 }  // namespace
