@@ -131,7 +131,8 @@ double findNoiseLevel(const cv::Mat_<float>& response) {
     return tnl_median(peaks) * ratio * ratio / 2;
 }
 
-/// Drops the maxima below `least`, but leaves the strongest `count`.
+/// Drops the maxima below `least`, but leaves the strongest `count`. Where the last of these are
+/// among many equal ones, as the blocks of compressed pictures make, it takes some from all over.
 void dropWeak(cv::Mat_<float>& maxima, double least, std::size_t count) {
     std::vector<float> strengths;
     std::copy_if(maxima.begin(), maxima.end(), std::back_inserter(strengths),
@@ -139,9 +140,14 @@ void dropWeak(cv::Mat_<float>& maxima, double least, std::size_t count) {
     if (strengths.size() <= count) return;
     const auto next = strengths.begin() + static_cast<std::ptrdiff_t>(count);
     std::ranges::nth_element(strengths, next, std::greater());
-    least = std::min<double>(least, *next);
+    const float limit = *next;
+    const std::size_t equal = std::ranges::count(strengths, limit);
+    const std::size_t wanted = std::count(strengths.begin(), next, limit);
+    std::size_t seen = 0;
     for (float& value : maxima) {
-        if (value < least) value = kNoCandidate;
+        const bool isTaken =
+            value >= least || value > limit || (value == limit && seen++ * wanted % equal < wanted);
+        if (!isTaken) value = kNoCandidate;
     }
 }
 

@@ -166,6 +166,22 @@ TEST_F(Corners, AdaptiveOnesAreNotMadeOfWhatCompressionLeavesOfNoise) {
     }
 }
 
+TEST_F(Corners, AdaptiveOnesAreNotMadeOfManyEqualFaintOnes) {
+    // A row of twelve squares, bright and less so, and all around the blocks of a compressed sky.
+    const GreyFrame sky({480, 320}, [](int x, int y) {
+        const bool isSquare = y >= 240 && y < 254 && x >= 84 && x < 420 && x % 28 < 14;
+        return isSquare ? 140 + x / 28 % 3 * 40 : 100 + (x / 16 + y / 16) % 2;
+    });
+    ASSERT_TRUE(detector.detectCorners(corners, sky, {5, 5}, 80, 8, 0, true));
+    EXPECT_EQ(corners.size(), 80U);
+    for (int x = 84; x < 420; x += 28) {
+        for (const double side : {0, 13}) {
+            EXPECT_LT(distanceTo({x + side, 240}), 4) << x;
+            EXPECT_LT(distanceTo({x + side, 253}), 4) << x;
+        }
+    }
+}
+
 TEST_F(Corners, TheEdgeOfAPictureOrARegionMakesNone) {
     // Slanted stripes have no corners, unless they end.
     const GreyFrame stripes({200, 200},
