@@ -58,6 +58,8 @@ std::optional<std::size_t> synchronize(ByteSpan block, std::size_t from) {
 
 std::optional<std::string> AnnotationMultiplexer::initialize() {
     if (!_encoder.initialize()) return "The transport stream encoder failed to initialize.";
+    _tables.initialize();
+    _tables.setProgramNumber(0);  // which has no streams, so that only tables are read
     for (std::size_t index = 0; index < _deliverers.size(); ++index) {
         if (_deliverers[index] && !_deliverers[index]->initialize()) {
             return "The annotation deliverer (index = " + std::to_string(index) +
@@ -71,6 +73,7 @@ void AnnotationMultiplexer::setArchive(const ArchiveInformation& archive) {
     for (AnnotationDeliverer* deliverer : _deliverers) {
         if (deliverer) deliverer->setArchive(archive);
     }
+    _tables.reset();
     _announcement.reset();
     _progress.reset();
 }
@@ -82,15 +85,15 @@ void AnnotationMultiplexer::turn() {
     _progress.reset();
 }
 
-void AnnotationMultiplexer::updatePMT(const TransportDemultiplexer& tables) {
-    if (_announcement || _pids.empty() || _deliverers.empty()) return;
+void AnnotationMultiplexer::updatePMT() {
+    if (_pids.empty()) return;
     ProgramAssociationTable associations;
     ProgramAssociationTable::ProgramMap programs;
-    if (!tables.get(associations) || !associations.getProgramMap(programs, 0)) return;
+    if (!_tables.get(associations) || !associations.getProgramMap(programs, 0)) return;
 
     for (const auto& [program, mapPID] : programs) {
         ProgramMapTable table;
-        if (!tables.get(table, program) || !table.isValid()) continue;
+        if (!_tables.get(table, program) || !table.isValid()) continue;
         table.setVersionNumber(table.getVersionNumber() + 1);
         for (const unsigned short pid : _pids) {
             if (!table.addElementaryStream(pid, kPrivateDataStreamType, annotationDescriptors())) {
@@ -137,14 +140,28 @@ std::size_t AnnotationMultiplexer::copyPackets(ByteSpan bytes, Buffer& out) {
     std::size_t at = 0;
     for (; at + kPacketSize <= bytes.size() && bytes[at] == kSyncByte; at += kPacketSize) {
         const TransportPacket packet(bytes.subspan(at).first<kPacketSize>());
+        const bool endsMap = completesMap(bytes.subspan(at, kPacketSize));
         if (!_announcement || packet.pid() != _announcement->pid) continue;
 
         appendBytes(out, bytes.subspan(copied, at - copied));
         copied = at + kPacketSize;
-        if (packet.startsUnit()) _encoder.encode(_announcement->table, packet.pid(), out);
+        if (endsMap) _encoder.encode(_announcement->table, packet.pid(), out);
     }
     appendBytes(out, bytes.subspan(copied, at - copied));
     return at;
+}
+
+/// Whether a program map ends in this packet. The one to be sent in its place is then renewed.
+bool AnnotationMultiplexer::completesMap(ByteSpan packet) {
+    bool hasMap = false;
+    DecodedTypeEnum type{};
+    unsigned short pid = 0;
+    _tables.read(packet.data(), static_cast<unsigned int>(packet.size()));
+    while (_tables.decode(type, pid) == DecodeStatusEnum::DECODED) {
+        hasMap |= type == DecodedTypeEnum::PROGRAM_MAP_TABLE;
+    }
+    if (hasMap) updatePMT();
+    return hasMap;
 }
 
 void AnnotationMultiplexer::insertAnnotations(std::size_t blockLength, const Position& position,

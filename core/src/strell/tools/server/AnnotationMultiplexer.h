@@ -5,7 +5,7 @@
 
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
-#include "quarnel/codecs/mpeg2/systems/TransportDemultiplexer.h"
+#include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 
@@ -38,9 +38,6 @@ public:
     /// Starts over after a change of direction.
     void turn();
 
-    /// Builds the map to be sent, as soon as `tables` holds the original.
-    void updatePMT(const codecs::mpeg2::TransportDemultiplexer& tables);
-
     /// Appends the block, with the annotations that are due. Returns how much of it is used up;
     /// what is left is a part of a packet, at its end or, in reverse, at its start.
     std::size_t multiplex(codecs::ByteSpan block, const Position& position, Buffer& out);
@@ -61,12 +58,15 @@ private:
     };
 
     std::size_t copyPackets(codecs::ByteSpan bytes, Buffer& out);
+    bool completesMap(codecs::ByteSpan packet);
+    void updatePMT();
     void insertAnnotations(std::size_t blockLength, const Position& position, Buffer& out);
     void fetch(AnnotationDeliverer& deliverer, const Position& position, bool withStatus);
     void encodeAnnotation(unsigned short pid, const Position& position, Buffer& out);
 
     const std::vector<AnnotationDeliverer*> _deliverers;
     const std::vector<unsigned short> _pids;
+    codecs::mpeg2::TransportStreamDecoder _tables;
     codecs::mpeg2::TransportStreamEncoder _encoder;
     std::optional<Announcement> _announcement;
     std::optional<Progress> _progress;

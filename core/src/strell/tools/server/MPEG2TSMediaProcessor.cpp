@@ -26,11 +26,6 @@ struct MPEG2TSMediaProcessor::Parts {
           const std::vector<unsigned short>& pids)
         : annotations(deliverers, pids) {}
 
-    void handleMap(codecs::mpeg2::ProgramMapTable& table) {
-        video.follow(table);
-        annotations.updatePMT(decoder);
-    }
-
     /// Appends media that ends at `offset`, with the annotations that are due. Returns how much of
     /// it is used up.
     std::size_t send(codecs::ByteSpan media, unsigned long long offset,
@@ -59,8 +54,8 @@ struct MPEG2TSMediaProcessor::Parts {
     codecs::mpeg2::TransportStreamDecoder decoder;
     TransportReader reader{decoder,
                            {.packet = [](auto&, auto) {},
-                            .associations = [this](auto&) { annotations.updatePMT(decoder); },
-                            .map = std::bind_front(&Parts::handleMap, this)}};
+                            .associations = [](auto&) {},
+                            .map = [this](auto& table) { video.follow(table); }}};
 };
 
 MPEG2TSMediaProcessor::MPEG2TSMediaProcessor(AnnotationDeliverer* deliverer,

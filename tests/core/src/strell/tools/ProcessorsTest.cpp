@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
 #include "libs/bytes/Endian.h"
@@ -221,6 +223,19 @@ TEST_F(Annotating, EachPIDGetsTheAnnotationsAndTheVideoStaysTheSame) {
             ASSERT_TRUE(packets[0].pts);
             EXPECT_FALSE(packets[1].pts);
         }
+    }
+}
+
+TEST_F(Annotating, TellsOfTheStreamsThatAFeedHasAfterARestart) {
+    Bytes stream = clip.bytes();
+    const Clip later({.audio = "mp2", .options = "-mpegts_start_pid 0x300"});
+    std::ranges::copy(later.bytes(), std::back_inserter(stream));
+    for (const auto direction : {FORWARD, REVERSE}) {
+        const Clip sent(deliver(processor, stream, 4000, direction, information).bytes);
+        std::set<std::string> pids;
+        for (auto& found : probe(sent.path(), "stream")) pids.insert(found["id"]);
+        EXPECT_THAT(pids,
+                    testing::ElementsAre("0x100", "0x101", "0x258", "0x259", "0x300", "0x301"));
     }
 }
 
