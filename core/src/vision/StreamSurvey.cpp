@@ -15,23 +15,7 @@ namespace {
 using namespace codecs::mpeg2;
 using enum codecs::DirectionEnum;
 
-/// MPEG-1, MPEG-2, MPEG-4 Visual and H.264 (ISO/IEC 13818-1 table 2-34).
-bool isVideo(unsigned char streamType) {
-    return streamType == 0x01 || streamType == 0x02 || streamType == 0x10 || streamType == 0x1B;
-}
-
-std::optional<VideoStream> lastVideoOf(const ProgramMapTable& program) {
-    std::list<unsigned short> pids;
-    program.getElementaryStreamPIDs(pids);
-    std::optional<VideoStream> video;
-    for (const unsigned short pid : pids) {
-        unsigned char type = 0;
-        if (program.getElementaryStreamType(type, pid) && isVideo(type)) video = {pid, type};
-    }
-    return video;
-}
-
-std::optional<VideoStream> chooseVideo(const SystemUtilities& file) {
+std::optional<codecs::ListedVideo> chooseVideo(const SystemUtilities& file) {
     ProgramAssociationTable association;
     std::list<unsigned char> sections;
     if (file.getPAT(association)) association.getSectionNumbers(sections);
@@ -41,7 +25,8 @@ std::optional<VideoStream> chooseVideo(const SystemUtilities& file) {
         for (const auto& [number, pid] : programs) {
             ProgramMapTable program;
             if (!file.getPMT(program, number)) continue;
-            if (const auto video = lastVideoOf(program)) return video;
+            const auto videos = codecs::listVideos(program);
+            if (!videos.empty()) return videos.back();
         }
     }
     return std::nullopt;

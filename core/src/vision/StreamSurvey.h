@@ -18,12 +18,6 @@ namespace quarnel::vision {
 /// Decoding on for up to this long is preferred to searching the file.
 constexpr std::uint64_t kDecodingReach = 5 * kTicksPerSecond;
 
-/// One video stream of a transport stream.
-struct VideoStream {
-    unsigned short pid = 0;
-    unsigned char type = 0;  ///< As the program map states it.
-};
-
 /// Access points, by the time from which their pictures are right.
 using AccessPointCache = std::map<std::uint64_t, VideoTimes::Packet>;
 
@@ -37,7 +31,7 @@ public:
     /// Reads that video's headers.
     bool examineVideo();
 
-    VideoStream video() const { return _video; }
+    codecs::ListedVideo video() const { return _video; }
     const VideoTimes& times() const { return *_times; }
     VideoTimes& times() { return *_times; }
     /// 0 when the stream does not tell.
@@ -87,7 +81,7 @@ private:
     std::shared_ptr<codecs::MovingVideo> _movingVideo = std::make_shared<codecs::MovingVideo>();
     std::optional<VideoTimes> _times;
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
-    VideoStream _video;
+    codecs::ListedVideo _video{};
     unsigned int _ticksPerFrame = 0;
     double _statedPeriod = 0;  ///< The same, not truncated; also that of a rate that is not fixed.
     std::uint64_t _lastTime = 0;

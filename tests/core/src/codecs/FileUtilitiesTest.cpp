@@ -586,6 +586,21 @@ TEST(SystemUtilities, FollowsTheVideoWhereverTheProgramMapsPutIt) {
     }
 }
 
+TEST(SystemUtilities, FollowsTheVideoFromAMapThatComesBeforeTheNextAssociationTable) {
+    Bytes stream = test::Clip(test::ClipRecipe{.frames = 50}).bytes();
+    Bytes moved = test::Clip({.frames = 50, .options = "-mpegts_start_pid 0x300"}).bytes();
+    for (std::size_t at = 0; at < moved.size() / 2; at += 188) {
+        if ((moved[at + 1] & 0x1F) == 0 && moved[at + 2] == 0) moved[at + 2] = 0x11;
+    }
+    stream.insert(stream.end(), moved.begin(), moved.end());
+    const test::Clip clip(stream);
+    SystemUtilities file;
+    double seconds = 0;
+    ASSERT_TRUE(file.initialize(clip.path(), false));
+    EXPECT_TRUE(file.getDuration(seconds));
+    EXPECT_DOUBLE_EQ(seconds, 99 * 0.04);
+}
+
 TEST(VideoUtilities, CountsTimeCodesThroughJoinedRecordingsAndPastMidnight) {
     const std::string noScenes = "-sc_threshold 1000000000 ";
     for (const char* format : {"mpeg2video", "mpegts"}) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <list>
-#include <map>
 #include <utility>
 
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
@@ -13,7 +12,6 @@ namespace {
 
 using namespace mpeg2;
 using Stretch = MovingVideo::Stretch;
-using PIDs = std::vector<unsigned short>;
 
 constexpr std::size_t kPacketSize = TransportPacket::kSize;
 /// Tables that are not found in so many bytes are rare.
@@ -70,52 +68,22 @@ private:
     const unsigned short _pid;
 };
 
-/// What the tables that follow a place tell.
 struct Listing {
-    std::uint64_t offset;  ///< Of the first table.
-    PIDs videos;           ///< By program.
+    std::uint64_t offset;  ///< Of the table that completes it.
+    VideoList videos;
 };
 
-/// ISO/IEC 13818-1 table 2-34: MPEG-1, MPEG-2, MPEG-4 Visual and H.264.
-bool isVideo(unsigned char streamType) {
-    constexpr unsigned char kTypes[] = {0x01, 0x02, 0x10, 0x1B};
-    return std::ranges::find(kTypes, streamType) != std::end(kTypes);
-}
-
-PIDs videosOf(const ProgramMapTable& program) {
-    std::list<unsigned short> pids;
-    program.getElementaryStreamPIDs(pids);
-    std::erase_if(pids, [&](unsigned short pid) {
-        unsigned char type = 0;
-        return !program.getElementaryStreamType(type, pid) || !isVideo(type);
-    });
-    return {pids.begin(), pids.end()};
-}
-
-/// The numbers of the programs that an association table lists.
-std::size_t countPrograms(const ProgramAssociationTable& association) {
-    std::list<unsigned char> sections;
-    association.getSectionNumbers(sections);
-    std::size_t count = 0;
-    for (const unsigned char section : sections) {
-        ProgramAssociationTable::ProgramMap programs;
-        association.getProgramMap(programs, section);
-        count += programs.size() - programs.count(0);
-    }
-    return count;
-}
-
-std::optional<Listing> findListing(const std::shared_ptr<ByteSource>& source, std::uint64_t from) {
+/// The first tables between `from` and `end` whose videos are those sought.
+template <class Predicate>
+std::optional<Listing> findListing(const std::shared_ptr<ByteSource>& source, std::uint64_t from,
+                                   std::uint64_t end, Predicate isSought) {
     constexpr int kMostRepetitions = 16;  // while a listed program has no map
     ChunkReader chunks(source, from, DirectionEnum::FORWARD);
     TransportStreamDecoder decoder;
     decoder.initialize();
     decoder.setProgramNumber(0);  // which has no streams, so that only tables are read
     decoder.setBaseOffset(chunks.position());
-    std::optional<std::uint64_t> first;
-    std::size_t programs = 0;
-    std::map<unsigned short, PIDs> videos;
-    for (int repetitions = 0; chunks.position() < from + kNearby;) {
+    for (int repetitions = 0; chunks.position() < end;) {
         const Bytes bytes = chunks.next().bytes;
         if (bytes.empty()) break;
         decoder.read(bytes.data(), static_cast<unsigned int>(bytes.size()));
@@ -123,64 +91,49 @@ std::optional<Listing> findListing(const std::shared_ptr<ByteSource>& source, st
         unsigned short pid = 0;
         std::uint64_t offset = 0;
         while (decoder.decode(type, pid, offset) == DecodeStatusEnum::DECODED) {
-            unsigned short number = 0;
-            if (type == DecodedTypeEnum::PROGRAM_ASSOCIATION_TABLE) {
-                ProgramAssociationTable association;
-                if (decoder.get(association)) programs = countPrograms(association);
-                if (!first) first = offset;
-                ++repetitions;
-            } else if (ProgramMapTable program;
-                       first && type == DecodedTypeEnum::PROGRAM_MAP_TABLE &&
-                       decoder.getProgramNumber(number, pid) && decoder.get(program, number) &&
-                       program.getCurrentNextIndicator()) {
-                videos[number] = videosOf(program);
-            }
-            const bool isWhole = !videos.empty() && videos.size() >= programs;
-            if (!isWhole && repetitions < kMostRepetitions) continue;
-            Listing listing{*first, {}};
-            for (const auto& [program, pids] : videos) {
-                listing.videos.insert(listing.videos.end(), pids.begin(), pids.end());
-            }
-            return listing;
+            repetitions += type == DecodedTypeEnum::PROGRAM_ASSOCIATION_TABLE;
+            const auto videos = listVideos(decoder, repetitions >= kMostRepetitions);
+            if (videos && isSought(*videos)) return Listing{offset, *videos};
         }
     }
     return std::nullopt;
 }
 
 std::vector<Stretch> findStretches(const std::shared_ptr<ByteSource>& source, unsigned short pid) {
-    const auto first = findListing(source, 0);
-    if (!first) return {};
-    const auto place = std::ranges::find(first->videos, pid) - first->videos.begin();
-    if (static_cast<std::size_t>(place) == first->videos.size()) return {};
-    const auto videoOf = [&](const PIDs& videos) {
-        if (videos.empty()) return kNullPID;
-        const bool isListed = std::ranges::find(videos, pid) != videos.end();
-        return isListed ? pid : videos[std::min<std::size_t>(place, videos.size() - 1)];
+    const auto listingAfter = [&](std::uint64_t place) {
+        return findListing(source, place, place + kNearby, [](auto&) { return true; });
     };
+    const auto first = listingAfter(0);
+    if (!first) return {};
+    if (std::ranges::find(first->videos, pid, &ListedVideo::pid) == first->videos.end()) return {};
 
     std::vector<Stretch> stretches{{0, pid}};
-    std::uint64_t low = first->offset;
+    const auto pidIn = [&](const VideoList& videos) {
+        return findSuccessor(pid, first->videos, videos).pid;
+    };
+    const auto isOther = [&](const VideoList& videos) {
+        return pidIn(videos) != stretches.back().pid;
+    };
+    std::uint64_t low = 0;
     int misses = 0;
     for (std::uint64_t part = 1; part < kPlaces && misses < kMostMisses;) {
         std::uint64_t high = source->size() / kPlaces * part;
-        auto next = high > low ? findListing(source, high) : std::nullopt;
+        auto next = high > low ? listingAfter(high) : std::nullopt;
         misses += high > low && !next;
-        if (!next || videoOf(next->videos) == stretches.back().pid) {
+        if (!next || !isOther(next->videos)) {
             if (next) low = high;
             ++part;
             continue;
         }
-        while (high > low + 1) {
+        while (high - low > kNearby) {
             const std::uint64_t middle = low + (high - low) / 2;
-            const auto found = findListing(source, middle);
-            if (found && videoOf(found->videos) == stretches.back().pid) {
-                low = std::max(middle, std::min(found->offset, high - 1));
-            } else {
-                high = middle;
-                if (found) next = found;
-            }
+            const auto found = listingAfter(middle);
+            (found && !isOther(found->videos) ? low : high) = middle;
         }
-        stretches.push_back({next->offset, videoOf(next->videos)});
+        // From tables that are still the old ones, so that the new map needs none before it.
+        next = findListing(source, low, kEndOfFile, isOther);
+        if (!next) break;
+        stretches.push_back({next->offset, pidIn(next->videos)});
         low = next->offset;
     }
     if (stretches.size() == 1) stretches.clear();
@@ -188,6 +141,49 @@ std::vector<Stretch> findStretches(const std::shared_ptr<ByteSource>& source, un
 }
 
 }  // namespace
+
+VideoList listVideos(const ProgramMapTable& program) {
+    constexpr unsigned char kTypes[] = {0x01, 0x02, 0x10, 0x1B};  // MPEG-1, 2, 4 Visual and H.264
+    std::list<unsigned short> pids;
+    program.getElementaryStreamPIDs(pids);
+    VideoList videos;
+    for (const unsigned short pid : pids) {
+        unsigned char type = 0;
+        program.getElementaryStreamType(type, pid);
+        if (std::ranges::find(kTypes, type) != std::end(kTypes)) videos.push_back({pid, type});
+    }
+    return videos;
+}
+
+std::optional<VideoList> listVideos(const TransportDemultiplexer& tables, bool mustDo) {
+    ProgramAssociationTable association;
+    if (!tables.get(association) || !association.isComplete()) return std::nullopt;
+    std::list<unsigned char> sections;
+    association.getSectionNumbers(sections);
+    VideoList videos;
+    for (const unsigned char section : sections) {
+        ProgramAssociationTable::ProgramMap programs;
+        association.getProgramMap(programs, section);
+        programs.erase(0);
+        for (const auto& [number, pid] : programs) {
+            ProgramMapTable program;
+            if (tables.get(program, number) && program.getCurrentNextIndicator()) {
+                std::ranges::copy(listVideos(program), std::back_inserter(videos));
+            } else if (!mustDo) {
+                return std::nullopt;
+            }
+        }
+    }
+    return videos;
+}
+
+ListedVideo findSuccessor(unsigned short pid, const VideoList& before, const VideoList& now) {
+    if (now.empty()) return {kNullPID, 0};
+    const auto same = std::ranges::find(now, pid, &ListedVideo::pid);
+    if (same != now.end()) return *same;
+    const auto place = std::ranges::find(before, pid, &ListedVideo::pid) - before.begin();
+    return now[std::min<std::size_t>(place, now.size() - 1)];
+}
 
 std::shared_ptr<ByteSource> MovingVideo::follow(std::shared_ptr<ByteSource> source,
                                                 unsigned short pid) {
