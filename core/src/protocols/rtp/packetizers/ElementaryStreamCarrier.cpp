@@ -12,6 +12,7 @@ namespace quarnel::protocols::rtp {
 namespace {
 
 using namespace codecs::mpeg2;
+using codecs::ListedVideo;
 using enum MediaPacketizer::ProcessStatusEnum;
 
 /// A transport stream decoder with the packets that it needs.
@@ -29,6 +30,8 @@ public:
         return _supply.decode(_decoder, pid, offset);
     }
 
+    const TransportStreamDecoder& tables() const { return _decoder; }
+
     void reset() {
         _supply.withdraw(_decoder);
         _decoder.reset();
@@ -43,16 +46,14 @@ private:
 class ElementaryStreamCarrier final : public TransportCarrier {
 public:
     void addProgram(const ProgramMapTable& map, const File& file, std::mt19937& random) {
-        std::list<unsigned short> pids;
-        map.getElementaryStreamPIDs(pids);
-        for (const unsigned short pid : pids) {
-            unsigned char type = 0;
-            map.getElementaryStreamType(type, pid);
-            auto packetizer = _names.contains(pid) ? nullptr : createPacketizer(type, random);
+        for (const auto& [pid, type] : codecs::listVideos(map)) {
+            const bool isKnown = std::ranges::find(_first, pid, &ListedVideo::pid) != _first.end();
+            _first.push_back({pid, type});
+            auto packetizer = isKnown ? nullptr : createPacketizer(type, random);
             if (!packetizer || !showStart(*packetizer, file, {pid, type}, random)) continue;
-            _names[pid] = addStreamName();
-            _packetizers[_names[pid]] = std::move(packetizer);
-            addVideo(pid, type, _names[pid]);
+            const std::string name = addStreamName();
+            _packetizers[name] = std::move(packetizer);
+            addVideo(pid, type, name);
         }
     }
 
@@ -107,11 +108,11 @@ private:
     /// Initialises a packetizer with the video from its first access point on.
     static bool showStart(MediaPacketizer& packetizer, const File& file, const Video& video,
                           std::mt19937& random) {
-        const auto begin = findAccessPoint(file, video, 0, codecs::DirectionEnum::FORWARD);
+        const auto source = codecs::ByteSource::open(file.getFilename(), file.isSlicedFile());
+        const auto begin = findAccessPoint(source, video, 0, codecs::DirectionEnum::FORWARD);
         if (!begin) return false;
-        codecs::PacketReader packets(
-            codecs::ByteSource::open(file.getFilename(), file.isSlicedFile()),
-            {File::TRANSPORT_STREAM, video.pid}, *begin, codecs::DirectionEnum::FORWARD);
+        codecs::PacketReader packets(source, {File::TRANSPORT_STREAM, video.pid}, *begin,
+                                     codecs::DirectionEnum::FORWARD);
         Buffer start(kFormatLength);
         while (start.getLength() < kFormatLength) {
             const PESPacket* packet = packets.next();
@@ -131,10 +132,22 @@ private:
         return MORE_DATA_NEEDED;
     }
 
+    /// The video that a packet belongs to, which may have begun on another PID.
+    const Video* findVideo(const PESPacket& packet, unsigned short pid) const {
+        const auto now = codecs::listVideos(_demultiplexer.tables());
+        const auto carries = [&](const Video& video) {
+            if (now) return findSuccessor(video.pid, _first, *now) == ListedVideo{pid, video.type};
+            // After a jump, pictures may come before the tables.
+            return packet.isVideo() && (video.pid == pid || _first.size() == 1);
+        };
+        const auto video = std::ranges::find_if(_videos, carries);
+        return video != _videos.end() ? &*video : nullptr;
+    }
+
     bool forward(const PESPacket& packet, unsigned short pid) {
-        const auto name = _names.find(pid);
-        if (name == _names.end() || !streams.at(name->second)) return true;
-        MediaPacketizer& packetizer = *_packetizers.at(name->second);
+        const Video* video = findVideo(packet, pid);
+        if (!video || !streams.at(video->stream)) return true;
+        MediaPacketizer& packetizer = *_packetizers.at(video->stream);
         if (packet.hasPresentationTimestamp()) {
             packetizer.setTimestamp(static_cast<std::uint32_t>(packet.getPresentationTimestamp()));
         }
@@ -160,7 +173,7 @@ private:
     }
 
     Demultiplexer _demultiplexer;
-    std::map<unsigned short, std::string> _names;  ///< By PID.
+    codecs::VideoList _first;  ///< Those with which the file begins.
     std::map<std::string, std::unique_ptr<MediaPacketizer>> _packetizers;
     Phase _phase = Phase::Reading;
 };

@@ -23,26 +23,25 @@ std::optional<std::uint32_t> TransportCarrier::findTime(const File& file,
     return static_cast<std::uint32_t>(pts);
 }
 
-std::uint64_t TransportCarrier::findStart(const File& file, std::uint64_t offset) const {
+std::uint64_t TransportCarrier::findStart(const File& file, std::uint64_t offset) {
     std::uint64_t start = offset;
-    for (const Video& video : _videos) {
-        if (!streams.at(video.stream) ||
-            findAccessPoint(file, video, offset, DirectionEnum::FORWARD)) {
-            continue;
-        }
-        const auto last = findAccessPoint(file, video, offset, DirectionEnum::REVERSE);
+    for (Video& video : _videos) {
+        if (!streams.at(video.stream)) continue;
+        const auto source = video.path.follow(
+            codecs::ByteSource::open(file.getFilename(), file.isSlicedFile()), video.pid);
+        if (findAccessPoint(source, video, offset, DirectionEnum::FORWARD)) continue;
+        const auto last = findAccessPoint(source, video, offset, DirectionEnum::REVERSE);
         start = std::min(start, last.value_or(offset));
     }
     return start;
 }
 
-std::optional<std::uint64_t> TransportCarrier::findAccessPoint(const File& file, const Video& video,
-                                                               std::uint64_t from,
-                                                               DirectionEnum direction) {
-    codecs::StartCodeScanner scanner(
-        codecs::ByteSource::open(file.getFilename(), file.isSlicedFile()),
-        codecs::Container{File::TRANSPORT_STREAM, video.pid},
-        {.from = from, .direction = direction});
+std::optional<std::uint64_t> TransportCarrier::findAccessPoint(
+    std::shared_ptr<codecs::ByteSource> source, const Video& video, std::uint64_t from,
+    DirectionEnum direction) {
+    codecs::StartCodeScanner scanner(std::move(source),
+                                     codecs::Container{File::TRANSPORT_STREAM, video.pid},
+                                     {.from = from, .direction = direction});
     scanner.stopAfter(kSearchReach);
     while (const auto unit = scanner.next()) {
         const bool isAccessPoint =

@@ -6,6 +6,7 @@
 #include <random>
 #include <vector>
 
+#include "core/src/codecs/mpeg2/systems/files/MovingVideo.h"
 #include "core/src/codecs/stream/ByteWindow.h"
 #include "core/src/protocols/rtp/packetizers/Output.h"
 #include "quarnel/protocols/rtp/MPEG2TSPacketizer.h"
@@ -38,7 +39,7 @@ public:
 
     /// Where to begin so that all enabled videos can be seen from `offset` on. That is `offset`
     /// itself, unless there is a video of which no access point follows.
-    std::uint64_t findStart(const File& file, std::uint64_t offset) const;
+    std::uint64_t findStart(const File& file, std::uint64_t offset);
 
     /// Whether each stream is enabled, by its name.
     std::map<std::string, bool> streams;
@@ -55,11 +56,12 @@ protected:
         unsigned short pid;
         unsigned char type;
         std::string stream = {};
+        codecs::MovingVideo path = {};
     };
 
     /// The nearest place where decoding can begin, within the reach of a group of pictures.
-    static std::optional<std::uint64_t> findAccessPoint(const File& file, const Video& video,
-                                                        std::uint64_t from,
+    static std::optional<std::uint64_t> findAccessPoint(std::shared_ptr<codecs::ByteSource> source,
+                                                        const Video& video, std::uint64_t from,
                                                         codecs::DirectionEnum direction);
 
     /// Gives the name of the new stream.
@@ -73,7 +75,6 @@ protected:
         if (type == kMPEG2Video || type == kH264Video) _videos.push_back({pid, type, stream});
     }
 
-private:
     std::vector<Video> _videos;
 };
 

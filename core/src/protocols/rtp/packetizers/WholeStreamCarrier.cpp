@@ -15,13 +15,7 @@ public:
           _clockPID(program.getPCRPID()),
           _clock(_clockPID),
           _sequenceNumber(sequenceNumber) {
-        std::list<unsigned short> pids;
-        program.getElementaryStreamPIDs(pids);
-        for (const unsigned short pid : pids) {
-            unsigned char type = 0;
-            program.getElementaryStreamType(type, pid);
-            addVideo(pid, type, _name);
-        }
+        for (const auto& [pid, type] : codecs::listVideos(program)) addVideo(pid, type, _name);
     }
 
     void describe(sdp::SessionDescription& session, const File& file) const override {
