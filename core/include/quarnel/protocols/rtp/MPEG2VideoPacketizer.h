@@ -49,6 +49,7 @@ private:
     bool _isGrowing = false;
     std::uint8_t _frameRateCode = 0;
     std::uint32_t _groupTime = 0;
+    unsigned int _groupLength = 0;  ///< In pictures, as far as it has been read.
     std::size_t _fragmentOffset = 0;
 
     // Of the last picture header.

@@ -47,11 +47,12 @@ protected:
 
     VideoPacketizer(std::uint32_t ssrc, std::uint8_t payloadType, std::unique_ptr<UnitQueue> units);
 
-    /// A file's timestamps are derived from its pictures; otherwise they are the caller's.
+    /// A file's timestamps are derived from its pictures; otherwise they are the caller's, from
+    /// which pictures without one go on.
     bool hasFile() const { return _source == Source::File; }
     bool isFlushed() const { return _flushed; }
 
-    std::uint32_t _timestamp = 0;
+    std::uint32_t _timestamp = 0;  ///< That which is derived from the picture.
 
 private:
     enum class Source { Missing, Buffer, File };
@@ -59,6 +60,7 @@ private:
     struct GivenTimestamp {
         std::uint32_t value;
         std::uint64_t position;  ///< Where the input ended when it was given.
+        bool isUsed = false;
     };
 
     virtual bool examine(Buffer& start) = 0;
@@ -80,6 +82,7 @@ private:
     bool _awaitsAccessPoint = true;
     std::uint16_t _sequenceNumber = 0;
     std::deque<GivenTimestamp> _givenTimestamps;
+    std::uint32_t _shift = 0;         ///< From a derived timestamp to that of the caller.
     std::uint64_t _pictureBegin = 0;  ///< In the input.
     bool _isBetweenPictures = false;  ///< The next picture's timestamp has yet to come up.
     std::unique_ptr<UnitQueue> _units;

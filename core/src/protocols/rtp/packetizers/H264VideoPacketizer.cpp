@@ -148,7 +148,7 @@ bool H264VideoPacketizer::isAccessPoint(ByteSpan unit) const {
 }
 
 bool H264VideoPacketizer::makePayload(Payload& payload, UnitQueue& units) {
-    if (hasFile() && _needsTimestamp && !generateNextTimestamp(units)) return false;
+    if (_needsTimestamp && !generateNextTimestamp(units)) return false;
 
     if (units.startsUnit(0)) {
         const ByteSpan unit = units[0];

@@ -1,5 +1,8 @@
 #include "quarnel/protocols/rtp/MPEG2VideoPacketizer.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "core/src/codecs/stream/GroupTimeCode.h"
 #include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/Output.h"
@@ -121,6 +124,7 @@ bool MPEG2VideoPacketizer::getRTPTime(std::uint32_t& time, const std::string&, d
 void MPEG2VideoPacketizer::reset() {
     VideoPacketizer::reset();
     _groupTime = 0;
+    _groupLength = 0;
     _fragmentOffset = 0;
     _isInPicture = false;
 }
@@ -189,10 +193,16 @@ bool MPEG2VideoPacketizer::makePayload(Payload& payload, UnitQueue& blocks) {
 void MPEG2VideoPacketizer::parseSequenceHeader(ByteSpan block) {
     constexpr std::size_t kFrameRateCodeAt = 7;
     if (block.size() > kFrameRateCodeAt) _frameRateCode = block[kFrameRateCodeAt] & 0x0F;
+    const double rate = codecs::kFrameRates[_frameRateCode];
+    if (!hasFile() && rate > 0) _framePeriod = 1000 / rate;
 }
 
 // Clause 6.2.2.6.
 void MPEG2VideoPacketizer::parseGOPHeader(ByteSpan block) {
+    if (!hasFile()) {
+        _groupTime += toTimestamp(_framePeriod * 90) * std::exchange(_groupLength, 0);
+        return;
+    }
     bytes::BitReader bits(block.subspan(kCodeLength));
     const codecs::GroupTimeCode time(bits);
     const double codedRate = codecs::kFrameRates[_frameRateCode];
@@ -205,7 +215,8 @@ void MPEG2VideoPacketizer::parseGOPHeader(ByteSpan block) {
 void MPEG2VideoPacketizer::parsePictureHeader(ByteSpan block) {
     bytes::BitReader bits(block.subspan(kCodeLength));
     _temporalReference = bits.read(10);
-    if (hasFile()) _timestamp = _groupTime + toTimestamp(_framePeriod * 90) * _temporalReference;
+    _groupLength = std::max<unsigned int>(_groupLength, _temporalReference + 1);
+    _timestamp = _groupTime + toTimestamp(_framePeriod * 90) * _temporalReference;
 
     const unsigned int type = bits.read(3);
     if (type < kIntra || type > kDCOnly) return;

@@ -1,5 +1,7 @@
 #include "quarnel/protocols/rtp/VideoPacketizer.h"
 
+#include <utility>
+
 #include "core/src/protocols/rtp/packetizers/Output.h"
 #include "core/src/protocols/rtp/packetizers/UnitQueue.h"
 
@@ -73,8 +75,8 @@ bool VideoPacketizer::hasUnitToSend() {
     return units.size() >= (_flushed ? 1 : 2);
 }
 
-/// Passes on to the next timestamp, unless that was given for a later picture. So the second field
-/// of a frame shares the timestamp of the first, as does filler data that comes after a picture.
+/// Passes on to the next timestamp, unless that was given for a later picture. Then this one, which
+/// may be the second field of a frame, goes on from the last.
 void VideoPacketizer::beginPicture(std::uint64_t position) {
     const bool hasOwn = _givenTimestamps.size() > 1 && _givenTimestamps[1].position <= position;
     if (hasOwn) _givenTimestamps.pop_front();
@@ -103,11 +105,13 @@ MediaPacketizer::ProcessStatusEnum VideoPacketizer::packetize(RTPPacket& packet,
     if (!makePayload(_payload, *_units)) return MORE_DATA_NEEDED;
 
     if (_isBetweenPictures) beginPicture(position);
-    if (!_givenTimestamps.empty()) _timestamp = _givenTimestamps.front().value;
+    if (!_givenTimestamps.empty() && !std::exchange(_givenTimestamps.front().isUsed, true)) {
+        _shift = _givenTimestamps.front().value - _timestamp;
+    }
     if (_payload.endsPicture) finishPicture();
     stream = STREAM_NAME;
     return fillRTPPacketFields(
-        packet, {_payloadType, _payload.endsPicture, _sequenceNumber++, _timestamp, _ssrc},
+        packet, {_payloadType, _payload.endsPicture, _sequenceNumber++, _timestamp + _shift, _ssrc},
         _payload.bytes);
 }
 
@@ -116,6 +120,7 @@ void VideoPacketizer::reset() {
     _awaitsAccessPoint = true;
     _isBetweenPictures = false;
     _timestamp = 0;
+    _shift = 0;
 }
 
 }  // namespace quarnel::protocols::rtp

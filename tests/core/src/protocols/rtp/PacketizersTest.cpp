@@ -24,25 +24,27 @@ void open(MediaPacketizer& packetizer, const Clip& clip) {
     ASSERT_TRUE(packetizer.enableStream("quarnel1"));
 }
 
-/// Feeds a whole stream, from a fresh start.
-MediaPackets packetize(MediaPacketizer& packetizer, ByteSpan stream, std::size_t chunk = 184) {
-    MediaPackets packets;
+/// Takes what is ready.
+void drain(MediaPacketizer& packetizer, MediaPackets& packets) {
     Buffer payload;
     RTPPacket packet(&payload);
     std::string name;
-    const auto drain = [&] {
-        while (packetizer.packetize(packet, name) == MediaPacketizer::PACKET_READY) {
-            packets.push_back(MediaPacket::of(packet));
-        }
-    };
+    while (packetizer.packetize(packet, name) == MediaPacketizer::PACKET_READY) {
+        packets.push_back(MediaPacket::of(packet));
+    }
+}
+
+/// Feeds a whole stream, from a fresh start.
+MediaPackets packetize(MediaPacketizer& packetizer, ByteSpan stream, std::size_t chunk = 184) {
+    MediaPackets packets;
     packetizer.reset();
     packetizer.resume();
     for (std::size_t i = 0; i < stream.size(); i += chunk) {
         EXPECT_TRUE(packetizer.read(&stream[i], std::min(chunk, stream.size() - i)));
-        drain();
+        drain(packetizer, packets);
     }
     packetizer.flush();
-    drain();
+    drain(packetizer, packets);
     return packets;
 }
 
@@ -261,6 +263,32 @@ TEST(MPEG2VideoPacketizer, GivesBothFieldsOfAFrameItsTimestamp) {
     EXPECT_THAT(times, ElementsAre(300, 300, 100, 100, 200, 200));
 }
 
+TEST(VideoPacketizers, GoOnFromTheLastTimestampWherePicturesHaveNone) {
+    for (const char* encoder : {"libx264", "mpeg2video"}) {
+        const Clip clip({.video = encoder, .frames = 50, .keyInterval = 12, .bFrames = 2});
+        const Bytes stream = extractStream(clip.path());
+        H264VideoPacketizer h264(1);
+        MPEG2VideoPacketizer mpeg2(1);
+        MediaPacketizer& packetizer =
+            std::string(encoder) == "libx264" ? static_cast<MediaPacketizer&>(h264) : mpeg2;
+        Buffer start;
+        start.write(stream.data(), stream.size());
+        ASSERT_TRUE(packetizer.initialize(start, 0));
+
+        MediaPackets packets;
+        std::size_t at = 0;
+        for (int i = 0; const auto& picture : probePackets(clip.path())) {
+            if (i++ % 7 == 0) packetizer.setTimestamp(*picture.pts);
+            packetizer.read(&stream.at(at), picture.size);
+            drain(packetizer, packets);
+            at += picture.size;
+        }
+        packetizer.flush();
+        drain(packetizer, packets);
+        EXPECT_EQ(pictureTimes(packets), presentationTimes(clip, false)) << encoder;
+    }
+}
+
 TEST(MPEG2TSPacketizer, SendsEachVideoWithItsPresentationTimes) {
     for (const char* encoder : {"libx264", "mpeg2video"}) {
         const Clip clip({.video = encoder, .audio = "mp2", .bFrames = 2});
@@ -272,6 +300,32 @@ TEST(MPEG2TSPacketizer, SendsEachVideoWithItsPresentationTimes) {
                       presentationTimes(clip, false));
         }
         feedDamaged(packetizer, clip.bytes());
+    }
+}
+
+TEST(MPEG2TSPacketizer, FollowsTheVideoToAnotherPID) {
+    for (const char* encoder : {"libx264", "mpeg2video"}) {
+        const ClipRecipe recipe{.video = encoder, .audio = "mp2"};
+        ClipRecipe moved = recipe;
+        moved.options = "-mpegts_start_pid 257";  // where the sound was
+        const Clip first(recipe), second(moved);
+        Bytes both = first.bytes();
+        const std::uint64_t join = both.size();
+        std::ranges::copy(second.bytes(), std::back_inserter(both));
+        const Clip clip(both);
+        MPEG2TSPacketizer packetizer(1);
+        open(packetizer, clip);
+        const Times later = presentationTimes(second, false);
+        Times all = presentationTimes(first, false);
+        all.insert(all.end(), later.begin(), later.end());
+        EXPECT_EQ(pictureTimes(packetize(packetizer, both)), all);
+
+        // Into the last group of pictures.
+        std::uint64_t start;
+        ASSERT_TRUE(packetizer.getStartTimeOffset(start, 2.3));
+        EXPECT_EQ(start, join + *probePackets(second.path())[20].position);
+        EXPECT_EQ(pictureTimes(packetize(packetizer, ByteSpan(both).subspan(start))),
+                  Times(later.begin() + 20, later.end()));
     }
 }
 
