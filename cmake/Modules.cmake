@@ -4,14 +4,13 @@
 #   LINKS    outside libraries (Dependencies.cmake)
 # A target is named after its folder: core/src/base becomes core_src_base.
 
-# Adds every folder below the given ones that has a CMakeLists.txt, so no list of modules exists.
-function(quarnel_add_folders)
-    foreach(root IN LISTS ARGN)
-        file(GLOB_RECURSE lists CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${root}/CMakeLists.txt)
-        foreach(list IN LISTS lists)
-            cmake_path(GET list PARENT_PATH folder)
-            add_subdirectory(${folder})
-        endforeach()
+# Adds every folder below the given one that has a CMakeLists.txt, so no list of modules exists.
+# More arguments go to add_subdirectory().
+function(quarnel_add_folders root)
+    file(GLOB_RECURSE lists CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${root}/CMakeLists.txt)
+    foreach(list IN LISTS lists)
+        cmake_path(GET list PARENT_PATH folder)
+        add_subdirectory(${folder} ${ARGN})
     endforeach()
 endfunction()
 
@@ -115,7 +114,7 @@ endfunction()
 function(quarnel_add_benchmark)
     _quarnel_parse("" "" ${ARGN})
     cmake_path(GET folder FILENAME name)
-    add_executable(${target} EXCLUDE_FROM_ALL ${arg_SOURCES})
+    add_executable(${target} ${arg_SOURCES})
     set_target_properties(${target} PROPERTIES
         OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bench)
     target_link_libraries(${target} PRIVATE ${dependencies} benchmarks_support tests_support)
