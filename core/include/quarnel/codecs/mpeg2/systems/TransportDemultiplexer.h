@@ -23,7 +23,8 @@ struct TransportState;
 /// until it needs more data; each success names an item, which the matching `get` fetches. PES
 /// packets are assembled in those that were added, and each must be given back with `markUnused`.
 ///
-/// Damaged data is skipped. Continuity counters, error indicators and scrambling are not examined.
+/// Damaged data is skipped, and so is a PES packet of which transport packets are missing, as their
+/// counters tell. Scrambling is not examined.
 /// For one thread at a time.
 class QUARNEL_API TransportDemultiplexer {
 public:
