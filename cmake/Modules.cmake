@@ -90,9 +90,9 @@ endfunction()
 
 # The GoogleTest program of the module that this folder mirrors, whose path is its CTest label.
 #   NAME         tells apart a second program in one folder
-#   ONE_PROCESS  runs all cases as one CTest test, for suites that share a costly fixture
+#   PROCESSES    runs the cases as so many CTest tests, for suites that share a costly fixture
 function(quarnel_add_tests)
-    _quarnel_parse("ONE_PROCESS" "NAME" ${ARGN})
+    _quarnel_parse("" "NAME;PROCESSES" ${ARGN})
     if(arg_NAME)
         string(APPEND target _${arg_NAME})
     endif()
@@ -101,9 +101,15 @@ function(quarnel_add_tests)
     set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
     target_compile_options(${target} PRIVATE -O1)  # test code compiles in half the time
     target_link_libraries(${target} PRIVATE ${dependencies} tests_support GTest::gmock_main)
-    if(arg_ONE_PROCESS)
-        add_test(NAME ${label}/${arg_NAME} COMMAND ${target})
-        set_tests_properties(${label}/${arg_NAME} PROPERTIES LABELS ${label})
+    if(arg_PROCESSES)
+        foreach(part RANGE 1 ${arg_PROCESSES})
+            math(EXPR index "${part} - 1")
+            add_test(NAME ${label}/${arg_NAME}${part} COMMAND ${target})
+            # They take longest, so they start first; under the sanitizers some take many minutes.
+            set_tests_properties(${label}/${arg_NAME}${part} PROPERTIES
+                LABELS ${label} COST 1000 TIMEOUT 1800
+                ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_PROCESSES};GTEST_SHARD_INDEX=${index}")
+        endforeach()
     else()
         gtest_discover_tests(${target} TEST_PREFIX ${label}/ NO_PRETTY_VALUES
             DISCOVERY_TIMEOUT 120 PROPERTIES LABELS ${label})
