@@ -8,7 +8,7 @@
 #include <opencv2/imgproc.hpp>
 #include <sstream>
 
-#include "core/src/image/files/FreeImageLibrary.h"
+#include "core/src/vision/mosaic/still/files/FreeImageLibrary.h"
 #include "libs/imagecore/primitives/Views.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
@@ -129,7 +129,7 @@ cv::Mat photograph(const Survey& survey, const SurveyView& view, const SurveyOpt
 void save(const cv::Mat& rgb, FREE_IMAGE_FORMAT format, const std::string& path, int flags) {
     cv::Mat bgr;
     cv::cvtColor(rgb, bgr, cv::COLOR_RGB2BGR);
-    const imagefiles::FreeImageBitmap bitmap(FreeImage_ConvertFromRawBits(
+    const vision::sim::FreeImageBitmap bitmap(FreeImage_ConvertFromRawBits(
         bgr.data, bgr.cols, bgr.rows, static_cast<int>(bgr.step), 24, 0, 0, 0, TRUE));
     if (!FreeImage_Save(format, bitmap.get(), path.c_str(), flags)) {
         throw std::runtime_error("cannot write " + path);

@@ -7,12 +7,9 @@
 namespace quarnel::imagefiles {
 namespace {
 
-constexpr std::string_view kLittleEndianFile = "II*";
-
-/// A reader of either byte order at the orientation of the first directory (TIFF 6.0, section 2),
-/// or at the end.
+/// That of the first directory (TIFF 6.0, section 2), or 0.
 template <class Reader>
-Reader findOrientation(Reader in) {
+Orientation findOrientation(Reader in) {
     constexpr unsigned int kVersion = 42;
     constexpr unsigned int kOrientation = 274;
     constexpr std::size_t kTypeAndCountLength = 6;
@@ -23,33 +20,19 @@ Reader findOrientation(Reader in) {
     for (unsigned int left = in.u16(); left > 0 && in.ok(); --left) {
         const unsigned int tag = in.u16();
         in.skip(kTypeAndCountLength);
-        if (tag == kOrientation) return in;
+        if (tag == kOrientation) return in.u16();
         in.skip(kValueLength);
     }
-    in.fail();
-    return in;
-}
-
-template <class Use>
-auto withOrientation(codecs::ByteSpan tiff, Use use) {
-    return bytes::ByteReader(tiff).text(kLittleEndianFile.size()) == kLittleEndianFile
-               ? use(findOrientation(bytes::LittleEndianReader(tiff)))
-               : use(findOrientation(bytes::ByteReader(tiff)));
+    return 0;
 }
 
 }  // namespace
 
 Orientation orientationOf(codecs::ByteSpan tiff) {
-    const Orientation found = withOrientation(tiff, [](auto field) { return field.u16(); });
+    const Orientation found = bytes::ByteReader(tiff).text(3) == "II*"
+                                  ? findOrientation(bytes::LittleEndianReader(tiff))
+                                  : findOrientation(bytes::ByteReader(tiff));
     return found >= 1 && found <= 8 ? found : kUpright;
-}
-
-codecs::Bytes markUpright(codecs::ByteSpan tiff) {
-    codecs::Bytes copy(tiff.begin(), tiff.end());
-    withOrientation(tiff, [&]<std::endian Order>(bytes::BasicByteReader<Order> field) {
-        bytes::store<std::uint16_t, Order>(copy.data() + field.position(), kUpright);
-    });
-    return copy;
 }
 
 bool turnUpright(Image& upright, const Image& stored, Orientation orientation) {

@@ -14,9 +14,6 @@ constexpr Orientation kUpright = 1;
 /// unless they say otherwise.
 Orientation orientationOf(codecs::ByteSpan tiff);
 
-/// A copy of a TIFF file that is not upright, as if it were.
-codecs::Bytes markUpright(codecs::ByteSpan tiff);
-
 /// Gives `upright` the pixels of a packed or grey picture.
 bool turnUpright(Image& upright, const Image& stored, Orientation orientation);
 

@@ -1,164 +1,80 @@
-// TIFF, through FreeImage.
+// TIFF, through libtiff.
 
 #include <algorithm>
-#include <cstdio>
-#include <exception>
 #include <iterator>
 #include <utility>
 
 #include "core/src/image/Planes.h"
-#include "core/src/image/files/Endpoints.h"
-#include "core/src/image/files/FreeImageLibrary.h"
 #include "core/src/image/files/Orientation.h"
-#include "core/src/image/files/TiffAlpha.h"
-#include "core/src/image/files/TiffSamples.h"
-#include "core/src/image/files/TiffScreening.h"
+#include "core/src/image/files/TiffFile.h"
+#include "core/src/image/files/TiffReader.h"
 #include "quarnel/base/Buffer.h"
 
 namespace quarnel {
 namespace {
 
 using namespace imagefiles;
+using namespace std::string_view_literals;
 
 /// By `Image::TIFFCompressionEnum`.
-constexpr int kSaveFlags[] = {TIFF_NONE, TIFF_LZW, TIFF_DEFLATE, TIFF_JPEG};
+constexpr unsigned int kCompressions[] = {COMPRESSION_NONE, COMPRESSION_LZW, COMPRESSION_DEFLATE,
+                                          COMPRESSION_JPEG};
 
-FreeImageStream openForReading(ByteSpan file) {
-    initializeFreeImage();
-    return FreeImageStream(
-        FreeImage_OpenMemory(const_cast<BYTE*>(file.data()), static_cast<DWORD>(file.size())));
-}
-
-bool isTiff(ByteSpan file) {
-    return FreeImage_GetFileTypeFromMemory(openForReading(file).get()) == FIF_TIFF;
-}
-
-FreeImageBitmap load(ByteSpan file) {
-    const QuietTiffScope quiet;
-    FreeImageBitmap bitmap(FreeImage_LoadFromMemory(FIF_TIFF, openForReading(file).get()));
-    return quiet.hasSeenError() ? nullptr : std::move(bitmap);
-}
-
-/// FreeImage would look through the whole alpha channel again for each row that it converts.
-FreeImageBitmap withoutOpaqueAlpha(FreeImageBitmap bitmap) {
-    const bool isOpaque = FreeImage_GetBPP(bitmap.get()) == 32 &&
-                          FreeImage_GetColorType(bitmap.get()) != FIC_RGBALPHA;
-    return isOpaque ? FreeImageBitmap(FreeImage_ConvertTo24Bits(bitmap.get())) : std::move(bitmap);
-}
-
-bool loadPixels(Image& image, ByteSpan file) {
-    const FreeImageBitmap bitmap = withoutOpaqueAlpha(withByteSamples(load(file)));
-    if (!bitmap) return false;
-    const Size size(FreeImage_GetWidth(bitmap.get()), FreeImage_GetHeight(bitmap.get()));
-    const bool hasAlpha = FreeImage_GetColorType(bitmap.get()) == FIC_RGBALPHA;
-    if (!image.setParameters(size, hasAlpha ? Image::BGRA32 : Image::BGR24, Image::TOP_LEFT) ||
-        planes::isEmpty(image)) {
-        return false;
-    }
-    FreeImage_ConvertToRawBits(image.getBaseAddress(), bitmap.get(),
-                               static_cast<int>(image.getStride()), 8 * image.getBytesPerPixel(),
-                               FI_RGBA_RED_MASK, FI_RGBA_GREEN_MASK, FI_RGBA_BLUE_MASK, TRUE);
-    return true;
-}
-
-bool decodePixels(Image& image, ByteSpan file) {
-    if (!(needsSampleReader(file) ? readSamples(image, file) : loadPixels(image, file)))
-        return false;
-    if (image.hasAlpha() && hasMultipliedColors(file)) divideByAlpha(image);
-    return true;
+bool startsTiff(bytes::ByteReader& input) {
+    const std::string_view start = input.text(4);
+    return start == "II*\0"sv || start == "MM\0*"sv ||  // and files of more than 4 GiB
+           start == "II+\0"sv || start == "MM\0+"sv;
 }
 
 bool decode(Image& image, bytes::ByteReader& input) {
-    const QuietTiffScope quiet;
     const ByteSpan file = input.bytes(input.remaining());
-    if (!isTiff(file) || !isLoadableTiff(file)) return false;
-    const Orientation orientation = orientationOf(file);
-    return decodeUpright(image, orientation, [&](Image& stored) {
-        // Some kinds of pixels libtiff would mirror, but never turn, by itself.
-        return orientation == kUpright ? decodePixels(stored, file)
-                                       : decodePixels(stored, markUpright(file));
-    });
+    return decodeUpright(image, orientationOf(file),
+                         [&](Image& stored) { return readTiff(stored, file); });
 }
 
-FreeImageBitmap toBitmap(const Image& source) {
-    const bool grey = source.getColorSpace() == Image::GREYSCALE;
-    const SourceRows rows(source, grey                             ? Image::GREYSCALE
-                                  : source.getBytesPerPixel() == 4 ? Image::BGRA32
-                                                                   : Image::BGR24);
-    if (!rows) return nullptr;
+bool encode(Bytes& out, const Image& source, Image::TIFFCompressionEnum compression) {
+    const bool isGrey = source.getColorSpace() == Image::GREYSCALE;
+    const SourceRows rows(source, isGrey              ? Image::GREYSCALE
+                                  : source.hasAlpha() ? Image::RGBA32
+                                                      : Image::RGB24);
+    if (compression >= std::size(kCompressions) || !rows) return false;
     const Image& image = rows.image();
-    const auto height = static_cast<int>(image.getHeight());
-    FreeImageBitmap bitmap(FreeImage_Allocate(static_cast<int>(image.getWidth()), height,
-                                              static_cast<int>(8 * image.getBytesPerPixel())));
-    if (!bitmap) return nullptr;
-    FreeImage_SetTransparent(bitmap.get(), source.hasAlpha());
-    for (int y = 0; y < height; ++y) {  // FreeImage counts its lines from the bottom
-        std::copy_n(rows.fromTop(static_cast<unsigned int>(y)), planes::rowLength(image),
-                    FreeImage_GetScanLine(bitmap.get(), height - 1 - y));
-    }
-    return bitmap;
-}
+    if (image.hasAlpha() && compression == Image::JPEG) compression = Image::LZW;
 
-/// A file in memory. A gap that a writer leaves is zero: in FreeImage's own streams it shows what
-/// the host had in its memory.
-struct MemoryFile {
-    Bytes bytes;
-    std::size_t position = 0;
+    TiffMemory file;
+    TiffFile tiff = openTiff(file, "w");
+    if (!tiff) return false;
+    const std::pair<ttag_t, unsigned int> fields[] = {
+        {TIFFTAG_IMAGEWIDTH, image.getWidth()},
+        {TIFFTAG_IMAGELENGTH, image.getHeight()},
+        {TIFFTAG_BITSPERSAMPLE, 8},
+        {TIFFTAG_SAMPLESPERPIXEL, image.getBytesPerPixel()},
+        {TIFFTAG_PHOTOMETRIC, isGrey ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB},
+        {TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG},
+        {TIFFTAG_COMPRESSION, kCompressions[compression]},
+    };
+    for (const auto& [tag, value] : fields) TIFFSetField(tiff.get(), tag, value);
+    if (compression == Image::LZW) TIFFSetField(tiff.get(), TIFFTAG_PREDICTOR, 2);
+    const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+    if (image.hasAlpha()) TIFFSetField(tiff.get(), TIFFTAG_EXTRASAMPLES, 1, &alpha);
+    TIFFSetField(tiff.get(), TIFFTAG_ROWSPERSTRIP, TIFFDefaultStripSize(tiff.get(), 0));
 
-    static unsigned int read(void* to, unsigned int size, unsigned int count, fi_handle handle) {
-        auto& [bytes, position] = *static_cast<MemoryFile*>(handle);
-        if (size == 0 || position >= bytes.size()) return 0;
-        const auto items = std::min<std::size_t>(count, (bytes.size() - position) / size);
-        std::copy_n(bytes.data() + position, items * size, static_cast<BYTE*>(to));
-        position += items * size;
-        return static_cast<unsigned int>(items);
+    Bytes row(planes::rowLength(image));
+    for (unsigned int y = 0; y < image.getHeight() && !file.isDamaged; ++y) {
+        std::copy_n(rows.fromTop(y), row.size(), row.data());  // The predictor changes it.
+        TIFFWriteScanline(tiff.get(), row.data(), y, 0);
     }
-    static unsigned int write(void* from, unsigned int size, unsigned int count, fi_handle handle) {
-        auto& [bytes, position] = *static_cast<MemoryFile*>(handle);
-        const std::size_t length = std::size_t{size} * count;
-        try {
-            bytes.resize(std::max(bytes.size(), position + length));
-        } catch (const std::exception&) {  // The callers are C.
-            return 0;
-        }
-        std::copy_n(static_cast<const BYTE*>(from), length, bytes.data() + position);
-        position += length;
-        return count;
-    }
-    static int seek(fi_handle handle, long offset, int origin) {
-        auto& [bytes, position] = *static_cast<MemoryFile*>(handle);
-        const std::size_t start = origin == SEEK_SET   ? 0
-                                  : origin == SEEK_CUR ? position
-                                                       : bytes.size();
-        position = start + static_cast<std::size_t>(offset);
-        return 0;
-    }
-    static long tell(fi_handle handle) {
-        return static_cast<long>(static_cast<MemoryFile*>(handle)->position);
-    }
-};
-
-bool encode(Bytes& out, const Image& image, Image::TIFFCompressionEnum compression) {
-    if (compression >= std::size(kSaveFlags)) return false;
-    initializeFreeImage();
-    const QuietTiffScope quiet;
-    const FreeImageBitmap bitmap = toBitmap(image);
-    MemoryFile file;
-    FreeImageIO calls{MemoryFile::read, MemoryFile::write, MemoryFile::seek, MemoryFile::tell};
-    return bitmap &&
-           FreeImage_SaveToHandle(FIF_TIFF, bitmap.get(), &calls, &file, kSaveFlags[compression]) &&
-           append(out, file.bytes.data(), file.bytes.size());
+    tiff.reset();  // writes the directory
+    out = std::move(file.output);
+    return !file.isDamaged;
 }
 
 }  // namespace
 
 bool Image::readTIFF(Buffer& buffer) {
-    constexpr unsigned int kHeaderLength = 16;
-    if (!decodeFrom(
-            buffer, [](bytes::ByteReader& input) { return isTiff(input.rest()); }, kHeaderLength)) {
-        return false;
-    }
-    buffer.reset();  // the file's offsets count from the start of the contents
+    constexpr unsigned int kStartLength = 4;
+    if (!decodeFrom(buffer, startsTiff, kStartLength)) return false;
+    buffer.reset();  // The file's offsets count from the start of the contents.
     return decodeFrom(buffer, [&](bytes::ByteReader& input) { return decode(*this, input); });
 }
 

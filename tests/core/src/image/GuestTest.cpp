@@ -2,9 +2,7 @@
 #include <tiffio.h>
 
 #include <opencv2/core/utility.hpp>
-#include <thread>
 
-#include "core/src/image/files/FreeImageLibrary.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/image/Image.h"
 
@@ -29,12 +27,6 @@ TEST(Guest, ImagesLeaveTheHostsSettingsAlone) {
     EXPECT_TRUE(image.readTIFF(file));
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
     EXPECT_EQ(hostsMessages, 0);
-    {
-        const imagefiles::QuietTiffScope quiet;
-        TIFFWarning("ours", "lost");
-        std::thread([] { TIFFWarning("host", "kept"); }).join();
-    }
-    EXPECT_EQ(hostsMessages, 1);
     EXPECT_EQ(TIFFSetWarningHandler(usual), &hostsHandler);
     EXPECT_EQ(cv::getNumThreads(), 3);
 }

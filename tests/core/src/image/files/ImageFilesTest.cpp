@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <tiffio.h>
 
 #include <cmath>
 #include <cstdlib>
@@ -10,7 +11,7 @@
 
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "core/src/image/files/Jpeg2000Screening.h"
-#include "core/src/image/files/TiffScreening.h"
+#include "core/src/image/files/TiffReader.h"
 #include "libs/bytes/ByteWriter.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/image/JPEG2000CompressionParameters.h"
@@ -185,8 +186,8 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         {kJpeg2000, "alpha.jp2", Image::RGB24},  {kJpeg, "cmyk.jpg", Image::RGB24},
         {kTiff, "greyalpha.tif", Image::BGRA32}, {kTiff, "kelvin.tif", Image::BGR24},
         {kTiff, "infrared.tif", Image::BGR24},   {kTiff, "counts.tif", Image::BGR24},
-        {kPng, "counts.png", Image::GREYSCALE},  {kPng, "night.png", Image::GREYSCALE},
-        {kPng, "scaled.png", Image::GREYSCALE},
+        {kTiff, "depths.tif", Image::BGR24},     {kPng, "counts.png", Image::GREYSCALE},
+        {kPng, "night.png", Image::GREYSCALE},   {kPng, "scaled.png", Image::GREYSCALE},
     };
     runPython(kPillow, {"make", _folder.path()});
     for (const auto& [format, name, space] : samples) {
@@ -310,6 +311,36 @@ TEST_F(ImageFiles, GreyTiffsOfAnyKindOfSampleShowTheSamePicture) {
     }
 }
 
+TEST_F(ImageFiles, TiffsInInkOrWithACaptionShowTheSamePicture) {
+    runPython(kPillow, {"make", _folder.path()});
+    const std::string path = _folder / "a.tif", caption(5000, 'a');
+    for (const char* options : {"rgb.png -co ENDIANNESS=BIG", "alpha.png -co PHOTOMETRIC=CMYK",
+                                "alpha.png -co PHOTOMETRIC=CMYK -co TILED=YES"}) {
+        run(words("gdal_translate -q " + _folder / options + " " + path));
+        run({"exiftool", "-q", "-overwrite_original", "-IPTC:Caption-Abstract=" + caption, path});
+        Image image;
+        ASSERT_TRUE(image.readTIFF(path)) << options;
+        EXPECT_LE(largestDifference(upright(image), toBytes(runPython(kPillow, {"read", path}))), 1)
+            << options;
+    }
+}
+
+/// GDAL registers its tags for all that a process opens.
+void registerNoDataAsGdalDoes(TIFF* tiff) {
+    static char name[] = "GDALNoDataValue";
+    static const TIFFFieldInfo field{42113, -1, -1, TIFF_ASCII, FIELD_CUSTOM, true, false, name};
+    TIFFMergeFieldInfo(tiff, &field, 1);
+}
+
+TEST_F(ImageFiles, TiffsAreReadBesideGdal) {
+    runPython(kPillow, {"make", _folder.path()});
+    const TIFFExtendProc usual = TIFFSetTagExtender(registerNoDataAsGdalDoes);
+    Image image;
+    EXPECT_TRUE(image.readTIFF(_folder / "kelvin.tif"));
+    TIFFSetTagExtender(usual);
+    EXPECT_EQ(upright(image), readFile(_folder / "kelvin.tif.rgba"));
+}
+
 TEST_F(ImageFiles, TiffsInLabHaveTheirColours) {
     runPython(kPillow, {"make", _folder.path()});
     Image image;
@@ -365,6 +396,8 @@ TEST_F(ImageFiles, FailuresAreReported) {
     }
     EXPECT_THROW(readFile(_folder / "empty"), std::exception);
     EXPECT_FALSE(source.writeTIFF(_folder / "a.tif", Image::TIFFCompressionEnum{4}));
+    const Picture wide({65'536, 1}, Image::RGB24, {128});
+    EXPECT_FALSE(wide.writeTIFF(_folder / "a.tif", Image::JPEG)) << "Its widths have 16 bits";
 }
 
 TEST_F(ImageFiles, EveryTiffCompressionIsReadable) {
@@ -445,23 +478,21 @@ TEST_F(ImageFiles, UnsafeTiffLayoutsAreRefused) {
         kSampleFormat = 339,
     };
     Image image;
-    EXPECT_TRUE(kTiff.read(image, tiffWith({{kBits, 1}})));
+    EXPECT_TRUE(kTiff.read(image, tiffWith({{kBits, 1}, {kPlanar, 2}})));
+    EXPECT_TRUE(kTiff.read(image, tiffWith({{kSubDirectory, 8}}))) << "its own thumbnail";
     const std::pair<const char*, Bytes> files[] = {
-        {"a plane of bits", tiffWith({{kBits, 1}, {kPlanar, 2}})},
         {"three half floats", tiffWith({{kBits, 16}, {kSamples, 3}, {kSampleFormat, 3}})},
         {"colours with a sign", tiffWith({{kPhotometric, 2}, {kSamples, 3}, {kSampleFormat, 2}})},
         {"two planes of RGB", tiffWith({{kPhotometric, 2}, {kSamples, 2}, {kPlanar, 2}})},
         {"a vast tile", tiffWith({{kTileWidth, 32768}, {kTileLength, 32768}})},
-        {"its own thumbnail", tiffWith({{kSubDirectory, 8}})},
     };
     for (const auto& [name, file] : files) {
         EXPECT_FALSE(kTiff.read(image, file)) << name;
     }
 
     // What its bytes can hold depends on the bits of a pixel.
-    EXPECT_TRUE(
-        imagefiles::isLoadableTiff(tiffWith({{kWidth, 8000}, {kLength, 8000}, {kBits, 1}})));
-    EXPECT_FALSE(imagefiles::isLoadableTiff(tiffWith({{kWidth, 8000}, {kLength, 8000}})));
+    EXPECT_TRUE(imagefiles::sizeOfTiff(tiffWith({{kWidth, 8000}, {kLength, 8000}, {kBits, 1}})));
+    EXPECT_FALSE(imagefiles::sizeOfTiff(tiffWith({{kWidth, 8000}, {kLength, 8000}})));
 }
 
 TEST_F(ImageFiles, Jpeg2000TilesAndPrecinctsNeedBytesInTheFile) {

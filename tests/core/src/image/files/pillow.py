@@ -88,9 +88,10 @@ def make(folder):
     levels = np.array(grey)
     levels.flat[:3] = 0, 0, 255
     kelvin = 280 + levels.astype(np.float32) * 30 / 255
-    kelvin.flat[0] = 9999
-    Image.fromarray(kelvin).save(folder / "kelvin.tif", tiffinfo={42113: "9999"})
-    (folder / "kelvin.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
+    for name, missing in [("kelvin.tif", "9999"), ("depths.tif", "-9999.9")]:  # no 32-bit float
+        kelvin.flat[0] = float(missing)
+        Image.fromarray(kelvin).save(folder / name, tiffinfo={42113: missing})
+        (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     # Hundredths of kelvin from freezing to boiling, with a dead pixel.
     counts = np.round(27315 + levels * (10000 / 255)).astype(np.uint16)

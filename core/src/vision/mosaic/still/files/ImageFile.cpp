@@ -2,8 +2,7 @@
 
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/Jpeg.h"
-#include "core/src/image/files/TiffSamples.h"
-#include "core/src/image/files/TiffScreening.h"
+#include "core/src/image/files/TiffReader.h"
 #include "core/src/vision/mosaic/still/files/ImageHeader.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/image/Image.h"
@@ -24,11 +23,7 @@ FreeImageBitmap loadPixels(const std::string& path) {
         log("load", "Not a complete picture : " + path);
         return nullptr;
     }
-    const QuietTiffScope quiet;
-    FreeImageBitmap bitmap(FreeImage_Load(getFormatOfName(path), path.c_str(), 0));
-    if (!quiet.hasSeenError()) return bitmap;
-    log("load", "Damaged picture : " + path);
-    return nullptr;
+    return FreeImageBitmap(FreeImage_Load(getFormatOfName(path), path.c_str(), 0));
 }
 
 void swapRedAndBlue(std::uint8_t* row, int width) {
@@ -82,23 +77,16 @@ void ImageFile::adopt(const std::shared_ptr<Image>& image) {
 }
 
 bool ImageFile::loadTiff(const std::string& path) {
-    const QuietTiffScope quiet;
     const auto image = std::make_shared<Image>();
-    bool isForFreeImage = false;
     const auto decode = [&](bytes::ByteReader& input) {
-        const ByteSpan file = input.rest();
-        isForFreeImage = !needsSampleReader(file);
-        return !isForFreeImage && isLoadableTiff(file) &&
-               readSamples(*image, file, Image::GREYSCALE);
+        return readTiff(*image, input.rest(), Image::GREYSCALE);
     };
-    const bool isDecoded = decodeFrom(path, decode);
-    if (isForFreeImage) return loadBitmap(path);
-    if (isDecoded) {
-        adopt(image);
-    } else {
+    if (!decodeFrom(path, decode)) {
         log("load", "Damaged picture : " + path);
+        return false;
     }
-    return isDecoded;
+    adopt(image);
+    return true;
 }
 
 bool ImageFile::loadBitmap(const std::string& path) {

@@ -1,7 +1,7 @@
 #include "core/src/vision/mosaic/still/files/ImageHeader.h"
 
 #include "core/src/base/files/File.h"
-#include "core/src/image/files/TiffScreening.h"
+#include "core/src/image/files/TiffReader.h"
 #include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::vision::sim {
@@ -98,14 +98,18 @@ bool hasAllRows(const std::string& path, FIBITMAP* bitmap) {
     return rows > 0 && start + (line + 3) / 4 * 4 * (rows - 1) + line <= files::length(path);
 }
 
-std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_FORMAT format) {
-    const QuietTiffScope quiet;
+std::optional<ImageHeader> loadTiffHeader(const std::string& path) {
     ImageHeader header;
-    if (format == FIF_TIFF) {
-        header.tags = files::readAll(path).value_or("");
-        if (!isLoadableTiff(bytesOf(header.tags))) return std::nullopt;
-        header.lacksPixels = lacksPixels(bytesOf(header.tags));
-    }
+    header.tags = files::readAll(path).value_or("");
+    const std::optional<Size> size = sizeOfTiff(bytesOf(header.tags));
+    if (!size) return std::nullopt;
+    header.width = static_cast<int>(size->getWidth());
+    header.height = static_cast<int>(size->getHeight());
+    return header;
+}
+
+std::optional<ImageHeader> loadOtherHeader(const std::string& path, FREE_IMAGE_FORMAT format) {
+    ImageHeader header;
     if (format == FIF_PNG) header.tags = loadPngTags(path);
     const FreeImageBitmap bitmap(FreeImage_Load(format, path.c_str(), FIF_LOAD_NOPIXELS));
     if (format == FIF_BMP) header.lacksPixels = !hasAllRows(path, bitmap.get());
@@ -132,7 +136,9 @@ std::optional<ImageHeader> loadImageHeader(const std::string& path) {
     const FREE_IMAGE_FORMAT format = getFormatOfName(path);
     const std::optional<unsigned long long> length = files::length(path);
     if (!length || format == FIF_UNKNOWN) return std::nullopt;
-    auto header = format == FIF_JPEG ? loadJpegHeader(path) : loadOtherHeader(path, format);
+    auto header = format == FIF_JPEG   ? loadJpegHeader(path)
+                  : format == FIF_TIFF ? loadTiffHeader(path)
+                                       : loadOtherHeader(path, format);
     if (!header || header->width <= 0 || header->height <= 0 ||
         !kBudget.allows(header->width, header->height, *length)) {
         return std::nullopt;

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "core/src/image/files/FreeImageLibrary.h"
+#include "core/src/vision/mosaic/still/files/FreeImageLibrary.h"
 
 namespace quarnel::vision::sim {
 
@@ -12,7 +12,7 @@ struct ImageHeader {
     int height = 0;
     /// The bytes that hold the tags, laid out as a TIFF file; empty if there are none.
     std::string tags;
-    /// A TIFF or BMP file was cut off.
+    /// A BMP file was cut off.
     bool lacksPixels = false;
 };
 

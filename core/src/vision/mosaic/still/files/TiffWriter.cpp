@@ -2,13 +2,12 @@
 
 #include "core/src/vision/mosaic/still/files/TiffWriter.h"
 
-#include <tiffio.h>
 #include <zlib.h>
 
 #include <memory>
 #include <vector>
 
-#include "core/src/image/files/FreeImageLibrary.h"
+#include "core/src/image/files/TiffFile.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -142,10 +141,10 @@ bool writeStrips(TIFF* tiff, const tic_image_base& image, const TiffOptions& opt
 bool writeGeoTIFF(const std::string& path, const tic_image_base& image,
                   const std::optional<GeoExtent>& extent, const TiffOptions& options) {
     if (image.empty()) return false;
-    const imagefiles::QuietTiffScope quiet;
+    bool isDamaged = false;
     const char* mode = rowBytes(image) * image.height() > kLargestClassicTiff ? "w8" : "w";
-    const std::unique_ptr<TIFF, decltype(&TIFFClose)> tiff(TIFFOpen(path.c_str(), mode),
-                                                           &TIFFClose);
+    const imagefiles::TiffFile tiff(
+        TIFFOpenExt(path.c_str(), mode, imagefiles::quietTiffOptions(isDamaged).get()), &TIFFClose);
     return tiff && setLayoutTags(tiff.get(), image) &&
            (!extent || setGeoTIFFTags(tiff.get(), image, *extent)) &&
            writeStrips(tiff.get(), image, options) && TIFFFlush(tiff.get());

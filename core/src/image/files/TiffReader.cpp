@@ -1,0 +1,414 @@
+#include "core/src/image/files/TiffReader.h"
+
+#include <bit>
+#include <charconv>
+#include <cstring>
+#include <opencv2/core.hpp>
+
+#include "core/src/image/Planes.h"
+#include "core/src/image/files/GreyLevels.h"
+#include "core/src/image/files/TiffFile.h"
+#include "core/src/image/files/TiffLab.h"
+
+namespace quarnel::imagefiles {
+namespace {
+
+/// A field of the current directory; its default, or else 0, where it is absent.
+template <typename Value>
+Value field(TIFF* tiff, ttag_t tag) {
+    Value value = 0;
+    TIFFGetFieldDefaulted(tiff, tag, &value);
+    return value;
+}
+
+/// What the samples of a picture mean, and how they lie in blocks, which are strips or tiles.
+struct Layout {
+    std::uint32_t width, height;
+    std::uint16_t photometric, format, bits, samples, extra = EXTRASAMPLE_UNASSALPHA;
+    bool isTiled, isCompressed, isGrey, isPalette, isInk, isLab, isUnsigned, isDeep, hasAlpha;
+    unsigned int colors, planes;
+    std::size_t blockWidth, blockHeight, blocksAcross, blocksDown, rowLength;
+
+    explicit Layout(TIFF* tiff)
+        : width(field<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH)),
+          height(field<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH)),
+          photometric(field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC)),
+          format(field<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT)),
+          bits(field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE)),
+          samples(field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL)),
+          isTiled(TIFFIsTiled(tiff)),
+          isCompressed(field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) != COMPRESSION_NONE),
+          isGrey(photometric <= PHOTOMETRIC_MINISBLACK),
+          isPalette(photometric == PHOTOMETRIC_PALETTE),
+          isInk(photometric == PHOTOMETRIC_SEPARATED),
+          isLab(photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB),
+          isUnsigned(format == SAMPLEFORMAT_UINT || format == SAMPLEFORMAT_VOID) {
+        // It takes a look at all samples to know which are black and white.
+        isDeep = !isUnsigned || (bits % 16 == 0 && !isInk && !isLab);
+        colors = isGrey || isPalette ? 1 : isInk ? 4 : 3;
+        std::uint16_t count = 0;
+        const std::uint16_t* meanings = nullptr;
+        TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &meanings);
+        if (count > 0) extra = meanings[0];
+        // Else it is a band such as the near infrared of aerial photographs.
+        hasAlpha = samples > colors && extra != EXTRASAMPLE_UNSPECIFIED;
+
+        const bool hasPlanes =
+            field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE;
+        const auto rows = field<std::uint32_t>(tiff, TIFFTAG_ROWSPERSTRIP);
+        planes = hasPlanes ? samples : 1;
+        blockWidth = isTiled ? field<std::uint32_t>(tiff, TIFFTAG_TILEWIDTH) : width;
+        blockHeight =
+            isTiled ? field<std::uint32_t>(tiff, TIFFTAG_TILELENGTH) : std::min(rows, height);
+        blocksAcross = blockWidth == 0 ? 0 : (width + blockWidth - 1) / blockWidth;
+        blocksDown = blockHeight == 0 ? 0 : (height + blockHeight - 1) / blockHeight;
+        rowLength = (blockWidth * (hasPlanes ? 1 : samples) * bits + 7) / 8;
+    }
+
+    bool isReadable() const {
+        if (isGrey && samples == 1) {
+            return format == SAMPLEFORMAT_IEEEFP
+                       ? bits == 16 || bits == 32 || bits == 64
+                       : format <= SAMPLEFORMAT_VOID && (bits <= 16 || bits == 32);
+        }
+        const bool isKnown = photometric <= PHOTOMETRIC_PALETTE || isInk || isLab ||
+                             photometric == PHOTOMETRIC_YCBCR;
+        return isKnown && isUnsigned && samples >= colors && samples <= 4 &&
+               (isPalette ? bits <= 8 : bits >= 8 && bits <= 16);
+    }
+
+    /// Whether a file of that length can plausibly hold so many samples.
+    bool fits(std::uint64_t fileLength) const {
+        constexpr std::uint64_t kPixelsOfPage = 1 << 25;  // A blank fax takes next to nothing.
+        // Deflate expands a byte into at most 1032 (RFC 1951: 258 bytes for two bits).
+        constexpr std::uint64_t kMaxExpansion = 1032;
+        std::uint64_t most = kPixelsOfPage * samples * bits / 8 + kMaxExpansion * fileLength;
+        for (const std::uint64_t factor :
+             {rowLength, blockHeight, blocksAcross, blocksDown, std::size_t{planes}}) {
+            most = factor == 0 ? 0 : most / factor;
+        }
+        return most > 0;
+    }
+
+    /// Where byte `i` of a pixel (blue, green, red, and alpha or black ink) comes from.
+    unsigned int channelOf(unsigned int i) const {
+        return i == 3 ? std::min(colors, 3U) : colors == 1 ? 0 : 2 - i;
+    }
+};
+
+/// The samples of a picture, decoded when they are asked for, a row of blocks at a time.
+class Samples {
+public:
+    Samples(TIFF* tiff, const Layout& layout)
+        : _tiff(tiff),
+          _layout(layout),
+          _blockLength(layout.rowLength * layout.blockHeight),
+          // What is looked at twice is kept, if it takes work to decode.
+          _held((layout.isDeep || layout.hasAlpha) && layout.isCompressed ? layout.blocksDown : 1,
+                SIZE_MAX),
+          _bytes(_held.size() * layout.planes * layout.blocksAcross * _blockLength) {}
+
+    /// Whether all could be decoded so far.
+    bool areWhole() const { return _areWhole; }
+
+    /// Calls `take(bits)` for one sample of each pixel in row `y`, from left to right.
+    template <typename Take>
+    void forEach(std::size_t y, unsigned int channel, Take take) {
+        const Layout& in = _layout;
+        const std::uint8_t* row = find(y / in.blockHeight, in.planes > 1 ? channel : 0) +
+                                  y % in.blockHeight * in.rowLength;
+        const std::size_t first = in.planes > 1 ? 0 : channel;
+        const std::size_t step = in.planes > 1 ? 1 : in.samples;
+        for (std::size_t left = 0; left < in.width; left += in.blockWidth, row += _blockLength) {
+            const std::size_t end = first + step * std::min(in.blockWidth, in.width - left);
+            const auto walk = [&](auto load) {
+                for (std::size_t i = first; i < end; i += step) take(load(i));
+            };
+            switch (in.bits) {
+                case 8: walk([&](std::size_t i) { return row[i]; }); break;
+                case 16: walk([&](std::size_t i) { return word<std::uint16_t>(row, i); }); break;
+                case 32: walk([&](std::size_t i) { return word<std::uint32_t>(row, i); }); break;
+                case 64: walk([&](std::size_t i) { return word<std::uint64_t>(row, i); }); break;
+                default: walk([&](std::size_t i) { return unpack(row, i); });
+            }
+        }
+    }
+
+private:
+    /// The first block of a plane in a row of blocks.
+    const std::uint8_t* find(std::size_t down, std::size_t plane) {
+        const std::size_t across = _layout.blocksAcross, place = down % _held.size();
+        std::uint8_t* const blocks = &_bytes[place * _layout.planes * across * _blockLength];
+        const auto read = _layout.isTiled ? TIFFReadEncodedTile : TIFFReadEncodedStrip;
+        for (std::size_t i = 0; _held[place] != down && i < _layout.planes * across; ++i) {
+            const std::size_t index =
+                (i / across * _layout.blocksDown + down) * across + i % across;
+            if (read(_tiff, static_cast<std::uint32_t>(index), blocks + i * _blockLength,
+                     static_cast<tmsize_t>(_blockLength)) < 0) {
+                _areWhole = false;
+            }
+        }
+        _held[place] = down;
+        return blocks + plane * across * _blockLength;
+    }
+
+    template <typename Word>
+    static Word word(const std::uint8_t* row, std::size_t index) {
+        return bytes::load<Word, std::endian::native>(row + index * sizeof(Word));
+    }
+
+    /// Of samples without bits between them, the highest bit first.
+    std::uint32_t unpack(const std::uint8_t* row, std::size_t index) const {
+        const std::size_t end = (index + 1) * _layout.bits;
+        std::uint32_t value = 0;
+        for (std::size_t byte = index * _layout.bits / 8; byte * 8 < end; ++byte)
+            value = value << 8 | row[byte];
+        return value >> (7 - (end + 7) % 8) & ((1U << _layout.bits) - 1);
+    }
+
+    TIFF* _tiff;
+    const Layout& _layout;
+    std::size_t _blockLength;
+    std::vector<std::size_t> _held;  ///< Which row of blocks is at each place.
+    Bytes _bytes;
+    bool _areWhole = true;
+};
+
+/// Shows samples as bytes.
+class Tones {
+public:
+    Tones(TIFF* tiff, const Layout& layout, Samples& samples)
+        : _layout(layout),
+          _kind(layout.isUnsigned                   ? SampleKind::Unsigned
+                : layout.format == SAMPLEFORMAT_INT ? SampleKind::Signed
+                                                    : SampleKind::Fraction),
+          _noData(noDataOf(tiff)),
+          _lowest(_kind == SampleKind::Signed ? -std::ldexp(1, layout.bits - 1)
+                                              : -std::numeric_limits<float>::max()),
+          _levels(findLevels(samples)) {
+        const std::uint32_t count = _layout.bits > 16 ? 0 : 1 << _layout.bits;
+        for (unsigned int i = 0; i < 4; ++i) {
+            for (std::uint32_t raw = 0; raw < count; ++raw)
+                _tables[i].push_back(toneOf(raw, _layout.channelOf(i)));
+        }
+        std::uint16_t* map[3];  // red, green and blue
+        if (!_layout.isPalette ||
+            !TIFFGetField(tiff, TIFFTAG_COLORMAP, &map[0], &map[1], &map[2])) {
+            return;
+        }
+        // Some writers give levels of 8 bits instead of 16.
+        const int shift =
+            std::ranges::any_of(map,
+                                [&](const std::uint16_t* levels) {
+                                    return std::any_of(levels, levels + count,
+                                                       [](int level) { return level > 255; });
+                                })
+                ? 8
+                : 0;
+        for (unsigned int i = 0; i < 3; ++i) {
+            for (std::uint32_t raw = 0; raw < count; ++raw)
+                _tables[i][raw] = static_cast<std::uint8_t>(map[2 - i][raw] >> shift);
+        }
+    }
+
+    /// For byte `i` of a pixel.
+    std::uint8_t operator()(std::uint64_t raw, unsigned int i) const {
+        return _layout.bits > 16 ? toneOf(raw, 0) : _tables[i][raw];
+    }
+
+private:
+    const Layout& _layout;
+    SampleKind _kind;
+    double _noData;
+    double _lowest;  ///< Stands for no value in terrain models without such a number.
+    PictureLevels _levels;
+    Bytes _tables[4];
+
+    double valueOf(std::uint64_t raw) const {
+        const unsigned int unused = 64 - _layout.bits;
+        switch (_kind) {
+            case SampleKind::Unsigned: return static_cast<double>(raw);
+            case SampleKind::Signed:
+                return static_cast<double>(static_cast<std::int64_t>(raw << unused) >> unused);
+            case SampleKind::Fraction: break;
+        }
+        if (_layout.bits == 64) return std::bit_cast<double>(raw);
+        if (_layout.bits == 32) return std::bit_cast<float>(static_cast<std::uint32_t>(raw));
+        return cv::float16_t::fromBits(static_cast<std::uint16_t>(raw));
+    }
+
+    /// The number that stands for places without a value, as the samples hold it.
+    double noDataOf(TIFF* tiff) const {
+        constexpr ttag_t kTag = 42113;  // of geographic files
+        double number = std::numeric_limits<double>::quiet_NaN();
+        // A host that uses GDAL has this tag registered for the whole process, as a plain string.
+        const TIFFField* const tag = TIFFFindField(tiff, kTag, TIFF_ASCII);
+        std::uint32_t length = 0;
+        const char* text = nullptr;
+        if (!tag) return number;
+        if (TIFFFieldPassCount(tag)) {
+            TIFFGetField(tiff, kTag, &length, &text);
+        } else if (TIFFGetField(tiff, kTag, &text)) {
+            length = static_cast<std::uint32_t>(std::strlen(text));
+        }
+        std::from_chars(text, text + length, number);
+        if (_kind != SampleKind::Fraction || _layout.bits == 64) return number;
+        const auto single = static_cast<float>(number);
+        return _layout.bits == 32 ? single : cv::float16_t(single);
+    }
+
+    bool isVoid(double sample) const {
+        return _layout.isDeep && _layout.isGrey &&
+               (!std::isfinite(sample) || sample == _noData || sample <= _lowest);
+    }
+
+    SampleRange rangeOf(Samples& samples, unsigned int first, unsigned int last) const {
+        SampleRange range;
+        const auto add = [&](std::uint64_t raw) {
+            const double sample = valueOf(raw);
+            if (isVoid(sample)) return;
+            if (_layout.isUnsigned) {
+                range.addUnsigned(static_cast<std::uint32_t>(raw), _layout.bits);
+            } else {
+                range.add(sample);
+            }
+        };
+        Bytes isUsed(_layout.bits > 16 ? 0 : 1 << 16);
+        for (std::uint32_t y = 0; y < _layout.height; ++y) {
+            for (unsigned int channel = first; channel < last; ++channel) {
+                isUsed.empty() ? samples.forEach(y, channel, add)
+                               : samples.forEach(y, channel, [&](auto raw) { isUsed[raw] = 1; });
+            }
+        }
+        for (std::size_t raw = 0; raw < isUsed.size(); ++raw) {
+            if (isUsed[raw]) add(raw);
+        }
+        return range;
+    }
+
+    PictureLevels findLevels(Samples& samples) const {
+        if (!_layout.isDeep) return {{}, {}, false, _kind, _layout.bits};
+        const unsigned int colors = _layout.colors;
+        return {rangeOf(samples, 0, colors), rangeOf(samples, colors, colors + _layout.hasAlpha),
+                _layout.isGrey, _kind, _layout.bits};
+    }
+
+    /// Lightness or one of the two colour axes, whose zero becomes 128.
+    std::uint8_t labLevel(double sample, unsigned int channel) const {
+        const bool isICC = _layout.photometric == PHOTOMETRIC_ICCLAB;
+        const double full = _layout.bits == 8 ? 0x100 : 0x10000;
+        const bool isLightness = channel == 0;
+        if (!isLightness && !isICC) sample += sample < full / 2 ? full / 2 : -full / 2;
+        // White is 255, and of 16 bits 0xFFFF or, in the manner of ICC profiles, 0xFF00.
+        const double unit = _layout.bits == 8 ? 1 : isLightness && !isICC ? 0x101 : 0x100;
+        return static_cast<std::uint8_t>(std::min(std::round(sample / unit), 255.0));
+    }
+
+    std::uint8_t toneOf(std::uint64_t raw, unsigned int channel) const {
+        const double sample = valueOf(raw);
+        if (channel == _layout.colors) return _levels.alpha(sample);
+        if (_layout.isLab) return labLevel(sample, channel);
+        if (isVoid(sample)) return 0;
+        const auto tone = _layout.bits < 8
+                              ? static_cast<std::uint8_t>(raw * 255 / ((1U << _layout.bits) - 1))
+                              : _levels.colors(sample);
+        // Ink and the samples of a fax tell how dark it is.
+        const bool isInverted = _layout.photometric == PHOTOMETRIC_MINISWHITE || _layout.isInk;
+        return isInverted ? 255 - tone : tone;
+    }
+};
+
+/// Gives pixels whose colours were multiplied by their alpha their plain ones.
+void divideByAlpha(unsigned char* pixel, unsigned int width) {
+    for (unsigned int x = 0; x < width; ++x, pixel += 4) {
+        const unsigned int alpha = pixel[3];
+        for (int i = 0; i < 3 && alpha > 0; ++i) {
+            pixel[i] =
+                static_cast<unsigned char>(std::min((pixel[i] * 255 + alpha / 2) / alpha, 255U));
+        }
+    }
+}
+
+/// Luminance and chrominance, which may share samples between pixels, libtiff converts itself.
+bool readYCbCr(Image& image, TIFF* tiff, const Layout& layout) {
+    std::vector<std::uint32_t> pixels(std::size_t{layout.width} * layout.height);
+    const int asStored = field<std::uint16_t>(tiff, TIFFTAG_ORIENTATION);
+    constexpr int kStopOnError = 1;
+    if (!TIFFReadRGBAImageOriented(tiff, layout.width, layout.height, pixels.data(), asStored,
+                                   kStopOnError) ||
+        !image.setParameters({layout.width, layout.height}, Image::BGR24, Image::TOP_LEFT)) {
+        return false;
+    }
+    const std::uint32_t* pixel = pixels.data();
+    for (unsigned int y = 0; y < layout.height; ++y) {
+        unsigned char* out = planes::row(image, y);
+        for (unsigned int x = 0; x < layout.width; ++x, ++pixel, out += 3) {
+            out[0] = TIFFGetB(*pixel);
+            out[1] = TIFFGetG(*pixel);
+            out[2] = TIFFGetR(*pixel);
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+std::optional<Size> sizeOfTiff(ByteSpan file) {
+    TiffMemory input{file};
+    const TiffFile tiff = openTiff(input, "r");
+    if (!tiff) return std::nullopt;
+    const Layout layout(tiff.get());
+    if (!layout.isReadable() || !layout.fits(file.size())) return std::nullopt;
+    return Size(layout.width, layout.height);
+}
+
+bool readTiff(Image& image, ByteSpan file, Image::ColorSpaceEnum greySpace) {
+    TiffMemory input{file};
+    const TiffFile tiff = openTiff(input, "r");
+    if (!tiff) return false;
+    const Layout layout(tiff.get());
+    if (!layout.isReadable() || !layout.fits(file.size())) return false;
+    if (layout.photometric == PHOTOMETRIC_YCBCR)
+        return readYCbCr(image, tiff.get(), layout) && !input.isDamaged;
+
+    Samples samples(tiff.get(), layout);
+    const Tones tones(tiff.get(), layout, samples);
+    bool isOpaque = true;
+    for (unsigned int y = 0; y < layout.height && layout.hasAlpha && isOpaque; ++y) {
+        samples.forEach(y, layout.colors, [&](auto raw) { isOpaque &= tones(raw, 3) == 255; });
+    }
+    if (!image.setParameters({layout.width, layout.height},
+                             !isOpaque       ? Image::BGRA32
+                             : layout.isGrey ? greySpace
+                                             : Image::BGR24,
+                             Image::TOP_LEFT)) {
+        return false;
+    }
+    const unsigned int step = image.getBytesPerPixel();
+    for (unsigned int y = 0; y < layout.height; ++y) {
+        unsigned char* const row = planes::row(image, y);
+        for (unsigned int i = 0; i < step; ++i) {
+            unsigned char* byte = row + i;
+            if (layout.isGrey && (i == 1 || i == 2)) {  // the same again
+                for (unsigned int x = 0; x < layout.width; ++x, byte += step) *byte = byte[-1];
+                continue;
+            }
+            samples.forEach(y, layout.channelOf(i), [&](auto raw) {
+                *byte = tones(raw, i);
+                byte += step;
+            });
+        }
+        if (layout.isInk) {
+            unsigned char* byte = row;
+            samples.forEach(y, 3, [&](auto raw) {
+                for (int i = 0; i < 3; ++i, ++byte)
+                    *byte = static_cast<unsigned char>(*byte * tones(raw, 3) / 255);
+            });
+        }
+        if (!isOpaque && layout.extra == EXTRASAMPLE_ASSOCALPHA) divideByAlpha(row, layout.width);
+    }
+    if (layout.isLab) convertLabToBGR(image, whiteOf(tiff.get()));
+    return samples.areWhole() && !input.isDamaged;
+}
+
+}  // namespace quarnel::imagefiles
