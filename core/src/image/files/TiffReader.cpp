@@ -25,7 +25,8 @@ Value field(TIFF* tiff, ttag_t tag) {
 struct Layout {
     std::uint32_t width, height;
     std::uint16_t photometric, format, bits, samples, extra = EXTRASAMPLE_UNASSALPHA;
-    bool isTiled, isCompressed, isGrey, isPalette, isInk, isLab, isUnsigned, isDeep, hasAlpha;
+    SampleKind kind;
+    bool isTiled, isCompressed, isGrey, isPalette, isInk, isLab, isDeep, hasAlpha;
     unsigned int colors, planes;
     std::size_t blockWidth, blockHeight, blocksAcross, blocksDown, rowLength;
 
@@ -36,15 +37,17 @@ struct Layout {
           format(field<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT)),
           bits(field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE)),
           samples(field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL)),
+          kind(format == SAMPLEFORMAT_INT      ? SampleKind::Signed
+               : format == SAMPLEFORMAT_IEEEFP ? SampleKind::Fraction
+                                               : SampleKind::Unsigned),
           isTiled(TIFFIsTiled(tiff)),
           isCompressed(field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) != COMPRESSION_NONE),
           isGrey(photometric <= PHOTOMETRIC_MINISBLACK),
           isPalette(photometric == PHOTOMETRIC_PALETTE),
           isInk(photometric == PHOTOMETRIC_SEPARATED),
-          isLab(photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB),
-          isUnsigned(format == SAMPLEFORMAT_UINT || format == SAMPLEFORMAT_VOID) {
+          isLab(photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB) {
         // It takes a look at all samples to know which are black and white.
-        isDeep = !isUnsigned || (bits % 16 == 0 && !isInk && !isLab);
+        isDeep = kind != SampleKind::Unsigned || (bits % 16 == 0 && !isInk && !isLab);
         colors = isGrey || isPalette ? 1 : isInk ? 4 : 3;
         std::uint16_t count = 0;
         const std::uint16_t* meanings = nullptr;
@@ -66,14 +69,14 @@ struct Layout {
     }
 
     bool isReadable() const {
-        if (isGrey && samples == 1) {
-            return format == SAMPLEFORMAT_IEEEFP
-                       ? bits == 16 || bits == 32 || bits == 64
-                       : format <= SAMPLEFORMAT_VOID && (bits <= 16 || bits == 32);
+        if (isGrey && samples == 1 && format <= SAMPLEFORMAT_VOID) {
+            return kind == SampleKind::Fraction ? bits == 16 || bits == 32 || bits == 64
+                                                : bits <= 16 || bits == 32;
         }
         const bool isKnown = photometric <= PHOTOMETRIC_PALETTE || isInk || isLab ||
                              photometric == PHOTOMETRIC_YCBCR;
-        return isKnown && isUnsigned && samples >= colors && samples <= 4 &&
+        return isKnown && (format == SAMPLEFORMAT_UINT || format == SAMPLEFORMAT_VOID) &&
+               samples >= colors && samples <= 4 &&
                (isPalette ? bits <= 8 : bits >= 8 && bits <= 16);
     }
 
@@ -179,12 +182,9 @@ class Tones {
 public:
     Tones(TIFF* tiff, const Layout& layout, Samples& samples)
         : _layout(layout),
-          _kind(layout.isUnsigned                   ? SampleKind::Unsigned
-                : layout.format == SAMPLEFORMAT_INT ? SampleKind::Signed
-                                                    : SampleKind::Fraction),
           _noData(noDataOf(tiff)),
-          _lowest(_kind == SampleKind::Signed ? -std::ldexp(1, layout.bits - 1)
-                                              : -std::numeric_limits<float>::max()),
+          _lowest(_layout.kind == SampleKind::Signed ? -std::ldexp(1, layout.bits - 1)
+                                                     : -std::numeric_limits<float>::max()),
           _levels(findLevels(samples)) {
         const std::uint32_t count = _layout.bits > 16 ? 0 : 1 << _layout.bits;
         for (unsigned int i = 0; i < 4; ++i) {
@@ -192,19 +192,13 @@ public:
                 _tables[i].push_back(toneOf(raw, _layout.channelOf(i)));
         }
         std::uint16_t* map[3];  // red, green and blue
-        if (!_layout.isPalette ||
-            !TIFFGetField(tiff, TIFFTAG_COLORMAP, &map[0], &map[1], &map[2])) {
+        if (!_layout.isPalette || !TIFFGetField(tiff, TIFFTAG_COLORMAP, map, map + 1, map + 2))
             return;
+        int shift = 0;  // Some writers give levels of 8 bits instead of 16.
+        for (const std::uint16_t* levels : map) {
+            if (std::any_of(levels, levels + count, [](int level) { return level > 255; }))
+                shift = 8;
         }
-        // Some writers give levels of 8 bits instead of 16.
-        const int shift =
-            std::ranges::any_of(map,
-                                [&](const std::uint16_t* levels) {
-                                    return std::any_of(levels, levels + count,
-                                                       [](int level) { return level > 255; });
-                                })
-                ? 8
-                : 0;
         for (unsigned int i = 0; i < 3; ++i) {
             for (std::uint32_t raw = 0; raw < count; ++raw)
                 _tables[i][raw] = static_cast<std::uint8_t>(map[2 - i][raw] >> shift);
@@ -218,7 +212,6 @@ public:
 
 private:
     const Layout& _layout;
-    SampleKind _kind;
     double _noData;
     double _lowest;  ///< Stands for no value in terrain models without such a number.
     PictureLevels _levels;
@@ -226,7 +219,7 @@ private:
 
     double valueOf(std::uint64_t raw) const {
         const unsigned int unused = 64 - _layout.bits;
-        switch (_kind) {
+        switch (_layout.kind) {
             case SampleKind::Unsigned: return static_cast<double>(raw);
             case SampleKind::Signed:
                 return static_cast<double>(static_cast<std::int64_t>(raw << unused) >> unused);
@@ -252,7 +245,7 @@ private:
             length = static_cast<std::uint32_t>(std::strlen(text));
         }
         std::from_chars(text, text + length, number);
-        if (_kind != SampleKind::Fraction || _layout.bits == 64) return number;
+        if (_layout.kind != SampleKind::Fraction || _layout.bits == 64) return number;
         const auto single = static_cast<float>(number);
         return _layout.bits == 32 ? single : cv::float16_t(single);
     }
@@ -267,7 +260,7 @@ private:
         const auto add = [&](std::uint64_t raw) {
             const double sample = valueOf(raw);
             if (isVoid(sample)) return;
-            if (_layout.isUnsigned) {
+            if (_layout.kind == SampleKind::Unsigned) {
                 range.addUnsigned(static_cast<std::uint32_t>(raw), _layout.bits);
             } else {
                 range.add(sample);
@@ -287,10 +280,10 @@ private:
     }
 
     PictureLevels findLevels(Samples& samples) const {
-        if (!_layout.isDeep) return {{}, {}, false, _kind, _layout.bits};
+        if (!_layout.isDeep) return {{}, {}, false, _layout.kind, _layout.bits};
         const unsigned int colors = _layout.colors;
         return {rangeOf(samples, 0, colors), rangeOf(samples, colors, colors + _layout.hasAlpha),
-                _layout.isGrey, _kind, _layout.bits};
+                _layout.isGrey, _layout.kind, _layout.bits};
     }
 
     /// Lightness or one of the two colour axes, whose zero becomes 128.
@@ -329,7 +322,7 @@ void divideByAlpha(unsigned char* pixel, unsigned int width) {
     }
 }
 
-/// Luminance and chrominance, which may share samples between pixels, libtiff converts itself.
+/// Luminance and chrominance, which pixels may share, libtiff turns into colours itself.
 bool readYCbCr(Image& image, TIFF* tiff, const Layout& layout) {
     std::vector<std::uint32_t> pixels(std::size_t{layout.width} * layout.height);
     const int asStored = field<std::uint16_t>(tiff, TIFFTAG_ORIENTATION);

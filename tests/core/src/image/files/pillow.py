@@ -25,14 +25,6 @@ def with_version_5_header(bitmap):
     return bytes(head) + bytes(extra) + bitmap[54:]
 
 
-def with_full_range_palette(tiff, palette):
-    """Pillow scales a TIFF's colour map to 65280, where the standard's white is 65535."""
-    levels = np.array(palette.getpalette(), "<u2").reshape(-1, 3)[:16].T
-    for channel in levels:
-        tiff = tiff.replace((channel * 256).tobytes(), (channel * 257).tobytes())
-    return tiff
-
-
 def with_stated_bits(png, bits):
     """A grey PNG with a chunk that tells the bits of the sensor."""
     chunk = b"sBIT" + bytes([bits])
@@ -72,8 +64,6 @@ def make(folder):
     for name, (image, options) in samples.items():
         image.save(folder / name, **options)
     (folder / "v5.bmp").write_bytes(with_version_5_header((folder / "rgb.bmp").read_bytes()))
-    tiff = folder / "palette.tif"
-    tiff.write_bytes(with_full_range_palette(tiff.read_bytes(), palette))
     for name in [*samples, "v5.bmp"]:
         (folder / f"{name}.rgba").write_bytes(rgba(folder / name))
 
