@@ -34,9 +34,9 @@ bool decode(Image& image, bytes::ByteReader& input) {
 
 bool encode(Bytes& out, const Image& source, Image::TIFFCompressionEnum compression) {
     const bool isGrey = source.getColorSpace() == Image::GREYSCALE;
-    const SourceRows rows(source, isGrey              ? Image::GREYSCALE
-                                  : source.hasAlpha() ? Image::RGBA32
-                                                      : Image::RGB24);
+    const SourceRows rows(source, isGrey                           ? Image::GREYSCALE
+                                  : source.getBytesPerPixel() == 4 ? Image::RGBA32
+                                                                   : Image::RGB24);
     if (compression >= std::size(kCompressions) || !rows) return false;
     const Image& image = rows.image();
     if (image.hasAlpha() && compression == Image::JPEG) compression = Image::LZW;

@@ -26,9 +26,9 @@ struct Layout {
     std::uint32_t width, height;
     std::uint16_t photometric, format, bits, samples, extra = EXTRASAMPLE_UNASSALPHA;
     SampleKind kind;
-    bool isTiled, isCompressed, isGrey, isPalette, isInk, isLab, isDeep, hasAlpha;
-    unsigned int colors, planes;
-    std::size_t blockWidth, blockHeight, blocksAcross, blocksDown, rowLength;
+    bool isTiled, hasPlanes, isGrey, isPalette, isInk, isLab, isDeep, hasAlpha;
+    unsigned int colors;
+    std::size_t blocks, blockWidth, blockHeight, rowLength;
 
     explicit Layout(TIFF* tiff)
         : width(field<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH)),
@@ -41,7 +41,7 @@ struct Layout {
                : format == SAMPLEFORMAT_IEEEFP ? SampleKind::Fraction
                                                : SampleKind::Unsigned),
           isTiled(TIFFIsTiled(tiff)),
-          isCompressed(field<std::uint16_t>(tiff, TIFFTAG_COMPRESSION) != COMPRESSION_NONE),
+          hasPlanes(field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE),
           isGrey(photometric <= PHOTOMETRIC_MINISBLACK),
           isPalette(photometric == PHOTOMETRIC_PALETTE),
           isInk(photometric == PHOTOMETRIC_SEPARATED),
@@ -56,15 +56,10 @@ struct Layout {
         // Else it is a band such as the near infrared of aerial photographs.
         hasAlpha = samples > colors && extra != EXTRASAMPLE_UNSPECIFIED;
 
-        const bool hasPlanes =
-            field<std::uint16_t>(tiff, TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE;
-        const auto rows = field<std::uint32_t>(tiff, TIFFTAG_ROWSPERSTRIP);
-        planes = hasPlanes ? samples : 1;
+        blocks = isTiled ? TIFFNumberOfTiles(tiff) : TIFFNumberOfStrips(tiff);
         blockWidth = isTiled ? field<std::uint32_t>(tiff, TIFFTAG_TILEWIDTH) : width;
-        blockHeight =
-            isTiled ? field<std::uint32_t>(tiff, TIFFTAG_TILELENGTH) : std::min(rows, height);
-        blocksAcross = blockWidth == 0 ? 0 : (width + blockWidth - 1) / blockWidth;
-        blocksDown = blockHeight == 0 ? 0 : (height + blockHeight - 1) / blockHeight;
+        blockHeight = isTiled ? field<std::uint32_t>(tiff, TIFFTAG_TILELENGTH)
+                              : std::min(field<std::uint32_t>(tiff, TIFFTAG_ROWSPERSTRIP), height);
         rowLength = (blockWidth * (hasPlanes ? 1 : samples) * bits + 7) / 8;
     }
 
@@ -86,10 +81,8 @@ struct Layout {
         // Deflate expands a byte into at most 1032 (RFC 1951: 258 bytes for two bits).
         constexpr std::uint64_t kMaxExpansion = 1032;
         std::uint64_t most = kPixelsOfPage * samples * bits / 8 + kMaxExpansion * fileLength;
-        for (const std::uint64_t factor :
-             {rowLength, blockHeight, blocksAcross, blocksDown, std::size_t{planes}}) {
+        for (const std::size_t factor : {rowLength, blockHeight, blocks})
             most = factor == 0 ? 0 : most / factor;
-        }
         return most > 0;
     }
 
@@ -99,29 +92,33 @@ struct Layout {
     }
 };
 
-/// The samples of a picture, decoded when they are asked for, a row of blocks at a time.
+/// The samples of a picture, all decoded.
 class Samples {
 public:
     Samples(TIFF* tiff, const Layout& layout)
         : _tiff(tiff),
           _layout(layout),
           _blockLength(layout.rowLength * layout.blockHeight),
-          // What is looked at twice is kept, if it takes work to decode.
-          _held((layout.isDeep || layout.hasAlpha) && layout.isCompressed ? layout.blocksDown : 1,
-                SIZE_MAX),
-          _bytes(_held.size() * layout.planes * layout.blocksAcross * _blockLength) {}
+          _bytes(layout.blocks * _blockLength + kLookAhead) {
+        const auto read = layout.isTiled ? TIFFReadEncodedTile : TIFFReadEncodedStrip;
+        for (std::uint32_t i = 0; i < layout.blocks && _areWhole; ++i) {
+            _areWhole =
+                read(tiff, i, &_bytes[i * _blockLength], static_cast<tmsize_t>(_blockLength)) >= 0;
+        }
+    }
 
-    /// Whether all could be decoded so far.
     bool areWhole() const { return _areWhole; }
 
     /// Calls `take(bits)` for one sample of each pixel in row `y`, from left to right.
     template <typename Take>
-    void forEach(std::size_t y, unsigned int channel, Take take) {
+    void forEach(std::uint32_t y, unsigned int channel, Take take) const {
         const Layout& in = _layout;
-        const std::uint8_t* row = find(y / in.blockHeight, in.planes > 1 ? channel : 0) +
-                                  y % in.blockHeight * in.rowLength;
-        const std::size_t first = in.planes > 1 ? 0 : channel;
-        const std::size_t step = in.planes > 1 ? 1 : in.samples;
+        const auto plane = static_cast<std::uint16_t>(in.hasPlanes ? channel : 0);
+        const std::size_t block =
+            in.isTiled ? TIFFComputeTile(_tiff, 0, y, 0, plane) : TIFFComputeStrip(_tiff, y, plane);
+        const std::uint8_t* row = &_bytes[block * _blockLength + y % in.blockHeight * in.rowLength];
+        const std::size_t first = in.hasPlanes ? 0 : channel;
+        const std::size_t step = in.hasPlanes ? 1 : in.samples;
         for (std::size_t left = 0; left < in.width; left += in.blockWidth, row += _blockLength) {
             const std::size_t end = first + step * std::min(in.blockWidth, in.width - left);
             const auto walk = [&](auto load) {
@@ -132,28 +129,13 @@ public:
                 case 16: walk([&](std::size_t i) { return word<std::uint16_t>(row, i); }); break;
                 case 32: walk([&](std::size_t i) { return word<std::uint32_t>(row, i); }); break;
                 case 64: walk([&](std::size_t i) { return word<std::uint64_t>(row, i); }); break;
-                default: walk([&](std::size_t i) { return unpack(row, i); });
+                default: walk([&](std::size_t i) { return unpack(row, i * in.bits, in.bits); });
             }
         }
     }
 
 private:
-    /// The first block of a plane in a row of blocks.
-    const std::uint8_t* find(std::size_t down, std::size_t plane) {
-        const std::size_t across = _layout.blocksAcross, place = down % _held.size();
-        std::uint8_t* const blocks = &_bytes[place * _layout.planes * across * _blockLength];
-        const auto read = _layout.isTiled ? TIFFReadEncodedTile : TIFFReadEncodedStrip;
-        for (std::size_t i = 0; _held[place] != down && i < _layout.planes * across; ++i) {
-            const std::size_t index =
-                (i / across * _layout.blocksDown + down) * across + i % across;
-            if (read(_tiff, static_cast<std::uint32_t>(index), blocks + i * _blockLength,
-                     static_cast<tmsize_t>(_blockLength)) < 0) {
-                _areWhole = false;
-            }
-        }
-        _held[place] = down;
-        return blocks + plane * across * _blockLength;
-    }
+    static constexpr std::size_t kLookAhead = 3;  ///< `unpack` loads four bytes at a time.
 
     template <typename Word>
     static Word word(const std::uint8_t* row, std::size_t index) {
@@ -161,18 +143,14 @@ private:
     }
 
     /// Of samples without bits between them, the highest bit first.
-    std::uint32_t unpack(const std::uint8_t* row, std::size_t index) const {
-        const std::size_t end = (index + 1) * _layout.bits;
-        std::uint32_t value = 0;
-        for (std::size_t byte = index * _layout.bits / 8; byte * 8 < end; ++byte)
-            value = value << 8 | row[byte];
-        return value >> (7 - (end + 7) % 8) & ((1U << _layout.bits) - 1);
+    static std::uint32_t unpack(const std::uint8_t* row, std::size_t start, unsigned int bits) {
+        return bytes::load<std::uint32_t, std::endian::big>(row + start / 8) << start % 8 >>
+               (32 - bits);
     }
 
     TIFF* _tiff;
     const Layout& _layout;
     std::size_t _blockLength;
-    std::vector<std::size_t> _held;  ///< Which row of blocks is at each place.
     Bytes _bytes;
     bool _areWhole = true;
 };
@@ -180,7 +158,7 @@ private:
 /// Shows samples as bytes.
 class Tones {
 public:
-    Tones(TIFF* tiff, const Layout& layout, Samples& samples)
+    Tones(TIFF* tiff, const Layout& layout, const Samples& samples)
         : _layout(layout),
           _noData(noDataOf(tiff)),
           _lowest(_layout.kind == SampleKind::Signed ? -std::ldexp(1, layout.bits - 1)
@@ -255,7 +233,7 @@ private:
                (!std::isfinite(sample) || sample == _noData || sample <= _lowest);
     }
 
-    SampleRange rangeOf(Samples& samples, unsigned int first, unsigned int last) const {
+    SampleRange rangeOf(const Samples& samples, unsigned int first, unsigned int last) const {
         SampleRange range;
         const auto add = [&](std::uint64_t raw) {
             const double sample = valueOf(raw);
@@ -279,7 +257,7 @@ private:
         return range;
     }
 
-    PictureLevels findLevels(Samples& samples) const {
+    PictureLevels findLevels(const Samples& samples) const {
         if (!_layout.isDeep) return {{}, {}, false, _layout.kind, _layout.bits};
         const unsigned int colors = _layout.colors;
         return {rangeOf(samples, 0, colors), rangeOf(samples, colors, colors + _layout.hasAlpha),
@@ -323,12 +301,13 @@ void divideByAlpha(unsigned char* pixel, unsigned int width) {
 }
 
 /// Luminance and chrominance, which pixels may share, libtiff turns into colours itself.
-bool readYCbCr(Image& image, TIFF* tiff, const Layout& layout) {
+bool readYCbCr(Image& image, TIFF* tiff, const Layout& layout, const bool& isDamaged) {
     std::vector<std::uint32_t> pixels(std::size_t{layout.width} * layout.height);
     const int asStored = field<std::uint16_t>(tiff, TIFFTAG_ORIENTATION);
     constexpr int kStopOnError = 1;
     if (!TIFFReadRGBAImageOriented(tiff, layout.width, layout.height, pixels.data(), asStored,
                                    kStopOnError) ||
+        isDamaged ||
         !image.setParameters({layout.width, layout.height}, Image::BGR24, Image::TOP_LEFT)) {
         return false;
     }
@@ -362,9 +341,10 @@ bool readTiff(Image& image, ByteSpan file, Image::ColorSpaceEnum greySpace) {
     const Layout layout(tiff.get());
     if (!layout.isReadable() || !layout.fits(file.size())) return false;
     if (layout.photometric == PHOTOMETRIC_YCBCR)
-        return readYCbCr(image, tiff.get(), layout) && !input.isDamaged;
+        return readYCbCr(image, tiff.get(), layout, input.isDamaged);
 
-    Samples samples(tiff.get(), layout);
+    const Samples samples(tiff.get(), layout);
+    if (!samples.areWhole() || input.isDamaged) return false;
     const Tones tones(tiff.get(), layout, samples);
     bool isOpaque = true;
     for (unsigned int y = 0; y < layout.height && layout.hasAlpha && isOpaque; ++y) {
@@ -401,7 +381,7 @@ bool readTiff(Image& image, ByteSpan file, Image::ColorSpaceEnum greySpace) {
         if (!isOpaque && layout.extra == EXTRASAMPLE_ASSOCALPHA) divideByAlpha(row, layout.width);
     }
     if (layout.isLab) convertLabToBGR(image, whiteOf(tiff.get()));
-    return samples.areWhole() && !input.isDamaged;
+    return true;
 }
 
 }  // namespace quarnel::imagefiles

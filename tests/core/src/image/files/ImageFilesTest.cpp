@@ -422,8 +422,10 @@ TEST_F(ImageFiles, ATiffWithADamagedStripIsRefused) {
         Bytes file = readFile(_folder / (name + ".tif"));
         Image image;
         EXPECT_TRUE(kTiff.read(image, file)) << name;
+        const Bytes before = upright(image);
         file[kFirstStrip] ^= 0x81;
         EXPECT_FALSE(kTiff.read(image, file)) << name;
+        EXPECT_TRUE(upright(image) == before) << name;
     }
 }
 
