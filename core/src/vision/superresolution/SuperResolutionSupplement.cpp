@@ -120,63 +120,74 @@ void ComputePhotoCorrection(Track& track, std::vector<tic_colour_image>& registe
     });
 }
 
-/// The pixels of the region that the mask excludes in the reference frame.
-cv::Mat excludedInReference(const Track& track) {
-    if (track.maskChunks.empty()) return cv::Mat1b::zeros(track.height, track.width);
+/// The pixels of the region for which the reference frame does not speak: those that the mask
+/// excludes, and the rows between those of its field.
+cv::Mat1b unknownInReference(const Track& track) {
     const tnl_matrix_3x3& toChunk = track.homographies[track.reference];  // only a shift
-    const cv::Point corner(static_cast<int>(toChunk(0, 2)), static_cast<int>(toChunk(1, 2)));
-    return tic_ipp::mat(track.maskChunks[track.reference])(
-        cv::Rect(corner, cv::Size(track.width, track.height)));
-}
-
-/// Of each pixel, the channel with the highest value.
-cv::Mat1b highestChannel(const cv::Mat& colors) {
-    cv::Mat highest;
-    cv::reduce(colors.reshape(1, static_cast<int>(colors.total())), highest, 1, cv::REDUCE_MAX);
-    return highest.reshape(1, colors.rows);
-}
-
-/// Marks the pixels around which the reference frame shows something that the median does not.
-cv::Mat1b findMovingThings(const tic_colour_image& median, const tic_colour_image& reference) {
-    const cv::Mat still = tic_ipp::mat(median);
-    cv::Mat smoothStill, smoothShown, apart, brightest, darkest;
-    cv::blur(still, smoothStill, {3, 3});  // noise alone is no motion
-    cv::blur(tic_ipp::mat(reference), smoothShown, {3, 3});
-    cv::absdiff(smoothStill, smoothShown, apart);
-    const cv::Mat1b difference = highestChannel(apart);
-
-    // Most of a region is still, and tells what noise and coding make of it. At dusk that is
-    // little, and what moves is dim. Edges differ by more, as each frame samples them elsewhere.
-    constexpr double kTimesUsual = 6, kLeast = 4, kMost = 20, kShareOfEdge = 0.3;
-    std::vector<std::uint8_t> levels(difference.begin(), difference.end());
-    const double usual = std::max(kTimesUsual * Median(levels), kLeast);
-    cv::dilate(still, brightest, {});
-    cv::erode(still, darkest, {});
-    const cv::Mat1b edges = highestChannel(brightest - darkest);
-    const cv::Mat1b threshold = cv::min(cv::max(edges * kShareOfEdge, usual), kMost);
-    cv::Mat moved;
-    cv::dilate(difference > threshold, moved, {});
-    return moved;
-}
-
-/// Shows what moves as the reference frame does: it is not in the median, and elsewhere in the
-/// other frames. `moved` is 255 where there is such a thing.
-void restoreMovingThings(Track& track, tic_colour_image& median, const tic_colour_image& reference,
-                         const cv::Mat1b& moved) {
-    tic_ipp::mat(reference).copyTo(tic_ipp::mat(median), moved);
-    if (cv::countNonZero(moved) == 0) return;
-    track.maskChunks.resize(track.chunks.size());
-    for (std::size_t i = 0; i < track.chunks.size(); ++i) {
-        const tic_colour_image& chunk = track.chunks[i];
-        tic_grey_image& mask = track.maskChunks[i];
-        if (mask.empty()) mask = tic_grey_image(chunk.width(), chunk.height());
-        if (i == track.reference) continue;
-        cv::Mat inChunk;
-        cv::warpPerspective(moved, inChunk, cv::Matx33d(track.homographies[i].data()),
-                            {chunk.width(), chunk.height()}, cv::INTER_NEAREST);
-        cv::Mat pixels = tic_ipp::mat(mask);
-        pixels.setTo(255, inChunk);
+    const cv::Rect place(static_cast<int>(toChunk(0, 2)), static_cast<int>(toChunk(1, 2)),
+                         track.width, track.height);
+    cv::Mat1b unknown = cv::Mat1b::zeros(place.size());
+    if (!track.maskChunks.empty()) {
+        tic_ipp::mat(track.maskChunks[track.reference])(place).copyTo(unknown);
     }
+    if (const int fieldMode = track.fieldModes[track.reference]; fieldMode != AllRows) {
+        const int first = (place.y + (fieldMode == OddRows ? 0 : 1)) % 2;
+        for (int y = first; y < unknown.rows; y += 2) unknown.row(y) = 255;
+    }
+    return unknown;
+}
+
+cv::Mat3f meanAround(const cv::Mat3f& values) {
+    cv::Mat3f mean;
+    cv::blur(values, mean, {3, 3});
+    return mean;
+}
+
+/// The variance of the noise in `picture`, told by second differences (Immerkaer, 1996). Their
+/// median leaves out the few that show edges.
+double noiseVariance(const cv::Mat3f& picture) {
+    constexpr double kMedianOfNormal = 0.6745, kSquaredWeights = 36;
+    cv::Mat3f differences;
+    cv::filter2D(picture, differences, -1, cv::Matx33f(1, -2, 1, -2, 4, -2, 1, -2, 1));
+    const cv::Mat1f values = differences.reshape(1);
+    return MedianOfSquares(std::vector<double>(values.begin(), values.end())) /
+           (kMedianOfNormal * kMedianOfNormal * kSquaredWeights);
+}
+
+/// What is left of `change` by a local Wiener filter against noise of that variance.
+cv::Mat3f withoutNoise(const cv::Mat3f& change, double noise) {
+    const cv::Mat3f power = meanAround(change.mul(change));
+    const cv::Mat3f signal = cv::max(power - cv::Scalar::all(noise), 0);
+    return change.mul(signal / cv::max(power, 1e-6));
+}
+
+cv::Mat3f enlarged(const cv::Mat3f& picture) {
+    cv::Mat3f large;
+    cv::warpAffine(picture, large, cv::Matx23d(kFactor, 0, 0, 0, kFactor, 0),
+                   picture.size() * kFactor, cv::INTER_CUBIC, cv::BORDER_REFLECT_101);
+    return large;
+}
+
+/// Makes `picture` show what the reference frame does, but for its noise. What moves, or does not
+/// fit from frame to frame, is smeared in the reconstruction, whose finer detail then counts as far
+/// as the rest explains the reference frame.
+void restoreReference(tic_colour_image& picture, const tic_colour_image& reference,
+                      const cv::Mat1b& unknown) {
+    cv::Mat3f large, small, shown;
+    tic_ipp::mat(picture).convertTo(large, CV_32F);
+    tic_ipp::mat(reference).convertTo(shown, CV_32F);
+    cv::resize(large, small, shown.size(), 0, 0, cv::INTER_NEAREST);
+    cv::Mat3f missing = shown - small;
+    missing.setTo(cv::Scalar(), unknown);
+    missing = withoutNoise(missing, noiseVariance(missing));
+
+    const cv::Mat3f contrast = shown - meanAround(shown);
+    const cv::Mat3f unexplained =
+        meanAround(missing.mul(missing)) / cv::max(meanAround(contrast.mul(contrast)), 1e-6);
+    const cv::Mat3f trust = cv::Scalar::all(1) - cv::min(unexplained, 1);
+    const cv::Mat3f detail = large - enlarged(small);
+    const cv::Mat3f restored = enlarged(small + missing) + detail.mul(enlarged(trust));
+    restored.convertTo(tic_ipp::mat(picture), CV_8U);
 }
 
 /// How far a frame may be from the model before it shows something else there, out of 1. In dim
@@ -218,18 +229,15 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     reporter.begin(0.4);
     tic_colour_image median;
     TemporalMedian(registered, median);
-    const tic_colour_image& reference = registered[track.reference];
-    const cv::Mat excluded = excludedInReference(track);
-    restoreMovingThings(track, median, reference,
-                        findMovingThings(median, reference) & (excluded == 0));
 
     reporter.begin(0.5);
     tic_colour_image picture = UpscaleBicubic(median, kFactor);
     // Detail is in the luma. Chroma keeps the median.
-    ToLumaAndChroma(picture);
+    tic_colour_image estimate = picture.clone();
+    ToLumaAndChroma(estimate);
     std::ranges::for_each(track.chunks, ToLumaAndChroma);
-    tic_grey_image luma, cr, cb;
-    SplitPlanes(picture, luma, cr, cb);
+    tic_grey_image luma;
+    FirstPlane(estimate, luma);
 
     reporter.begin(0.55);
     const double threshold = outlierThreshold(luma);
@@ -244,12 +252,13 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     resampler.SetHomographies(gridToChunks);
     resampler.SetSize(picture.width(), picture.height());
     resampler.SetSmoothness(controls.smoothness);
-    resampler.SetInitialEstimate(picture);
+    resampler.SetInitialEstimate(estimate);
     resampler.SetOutlierThreshold(threshold);
 
     reporter.begin(0.77);
     resampler.Resample(luma);
-    MergePlanes(luma, cr, cb, picture);
+    ReplaceLuma(luma, picture);
+    restoreReference(picture, registered[track.reference], unknownInReference(track));
     reporter.progress(0.95);
     constexpr int kCut = kFactor * kRim;
     return picture
@@ -306,17 +315,25 @@ bool SuperResolutionSupplement::getResult(Image& output, bool deblur, bool enhan
 }
 
 tic_colour_image SuperResolutionSupplement::doDeblur() const {
-    tic_grey_image luma, cr, cb;
-    SplitPlanes(_superResolved, luma, cr, cb);
+    tic_colour_image deblurred = _superResolved.clone();
+    ToLumaAndChroma(deblurred);
+    tic_grey_image luma;
+    FirstPlane(deblurred, luma);
     DeblurWithoutRinging(controls.deblurRadius, controls.smoothness, luma);
-    tic_colour_image deblurred;
-    MergePlanes(luma, cr, cb, deblurred);
+    deblurred = _superResolved.clone();
+    ReplaceLuma(luma, deblurred);
+
+    // In a smooth picture, what it changes is next to nothing, and mostly wrong.
+    constexpr double kVarianceOfNothing = 2;
+    const cv::Mat pixels = tic_ipp::mat(deblurred), before = tic_ipp::mat(_superResolved);
+    cv::Mat3f change;
+    cv::subtract(pixels, before, change, {}, CV_32F);
+    cv::add(before, withoutNoise(change, kVarianceOfNothing), pixels, {}, CV_8U);
     return deblurred;
 }
 
 bool SuperResolutionSupplement::deliver(Image& output, tic_colour_image picture,
                                         bool enhanceColors) const {
-    ToColors(picture);
     const Rectangle whole(0, 0, Size(picture.width(), picture.height()));
     Image view;
     if (!view.assignReference(picture.data(), whole.getSize(), Image::RGB24, picture.stride(),

@@ -39,10 +39,9 @@ public:
 private:
     SuperResolution::ResultEnum runSteps(const SuperResolutionRequest& request);
     tic_colour_image doDeblur() const;
-    /// `picture` is luma and chroma, and nobody else's.
     bool deliver(Image& output, tic_colour_image picture, bool enhanceColors) const;
 
-    /// In luma and chroma, before deblurring; empty unless the last run got that far.
+    /// Before deblurring; empty unless the last run got that far.
     tic_colour_image _superResolved;
     Image::OriginEnum _origin = Image::TOP_LEFT;
 };

@@ -46,9 +46,13 @@ void ToLumaAndChroma(tic_colour_image& image) {
     cv::cvtColor(pixels, pixels, cv::COLOR_RGB2YCrCb);
 }
 
-void ToColors(tic_colour_image& image) {
+void ReplaceLuma(const tic_grey_image& luma, tic_colour_image& image) {
     const cv::Mat pixels = tic_ipp::mat(image);
-    cv::cvtColor(pixels, pixels, cv::COLOR_YCrCb2RGB);
+    cv::Mat old, change, changes;
+    cv::cvtColor(pixels, old, cv::COLOR_RGB2GRAY);
+    cv::subtract(tic_ipp::mat(luma), old, change, {}, CV_16S);
+    cv::merge(std::vector(3, change), changes);
+    cv::add(pixels, changes, pixels, {}, CV_8U);
 }
 
 tic_colour_image UpscaleBicubic(const tic_colour_image& image, int factor) {
