@@ -20,7 +20,8 @@ struct SuperResolutionRequest;
 /// Makes a picture of a small region, at twice the resolution, from a short run of frames.
 ///
 /// The brightness is reconstructed and deblurred; the colours are the enlarged median of the
-/// registered frames. Once initialised, the object may be used from any thread.
+/// registered frames. What does not fit from frame to frame is enlarged from the reference frame.
+/// Once initialised, the object may be used from any thread.
 class QUARNEL_API SuperResolution {
 public:
     enum ResultEnum : int {
