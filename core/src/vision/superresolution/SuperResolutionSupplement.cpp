@@ -28,6 +28,8 @@ constexpr int kFactor = 2;
 /// How far around the region its picture is made as well. At the very edge it rests on few pixels,
 /// and that part is cut off again.
 constexpr int kRim = 2;
+/// How far a frame may be from the model before it shows something else there, out of 1.
+constexpr double kOutlierThreshold = 20.0 / 255;
 
 /// Unwinds a run from the checkpoint that finds it cancelled.
 struct Cancellation {};
@@ -190,19 +192,10 @@ void restoreReference(tic_colour_image& picture, const tic_colour_image& referen
     restored.convertTo(tic_ipp::mat(picture), CV_8U);
 }
 
-/// How far a frame may be from the model before it shows something else there, out of 1. In dim
-/// light all differences are small.
-double outlierThreshold(const tic_grey_image& model) {
-    constexpr double kLeast = 4, kMost = 20;
-    cv::Scalar mean, deviation;
-    cv::meanStdDev(tic_ipp::mat(model), mean, deviation);
-    return std::clamp(deviation[0], kLeast, kMost) / 255;
-}
-
 /// The maps from the fine grid of `model` to the chunks.
 std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
                                                        const tic_grey_image& model,
-                                                       double threshold, unsigned int threads) {
+                                                       unsigned int threads) {
     std::vector<tnl_matrix_3x3> refined(track.chunks.size());
     parallel::forEach(refined.size(), threads, [&](std::size_t i) {
         tic_grey_image observed;
@@ -211,7 +204,7 @@ std::vector<tnl_matrix_3x3> ComputeRefinedRegistration(const Track& track,
         refiner.SetModelImage(model);
         refiner.SetObservedImage(observed, track.fieldModes[i]);
         refiner.SetHomography(track.homographies[i] * Scaling(1.0 / kFactor));
-        refiner.SetOutlierThreshold(threshold);
+        refiner.SetOutlierThreshold(kOutlierThreshold);
         refiner.Refine();
         refined[i] = refiner.GetHomography();
     });
@@ -240,9 +233,7 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     FirstPlane(estimate, luma);
 
     reporter.begin(0.55);
-    const double threshold = outlierThreshold(luma);
-    const auto gridToChunks =
-        ComputeRefinedRegistration(track, luma, threshold, controls.maximumThreads);
+    const auto gridToChunks = ComputeRefinedRegistration(track, luma, controls.maximumThreads);
     reporter.begin(0.7);
 
     reporter.begin(0.75);
@@ -253,7 +244,7 @@ tic_colour_image doSuperResolution(Track& track, const Reporter& reporter) {
     resampler.SetSize(picture.width(), picture.height());
     resampler.SetSmoothness(controls.smoothness);
     resampler.SetInitialEstimate(estimate);
-    resampler.SetOutlierThreshold(threshold);
+    resampler.SetOutlierThreshold(kOutlierThreshold);
 
     reporter.begin(0.77);
     resampler.Resample(luma);
@@ -315,12 +306,9 @@ bool SuperResolutionSupplement::getResult(Image& output, bool deblur, bool enhan
 }
 
 tic_colour_image SuperResolutionSupplement::doDeblur() const {
-    tic_colour_image deblurred = _superResolved.clone();
-    ToLumaAndChroma(deblurred);
-    tic_grey_image luma;
-    FirstPlane(deblurred, luma);
+    tic_grey_image luma = Luma(_superResolved);
     DeblurWithoutRinging(controls.deblurRadius, controls.smoothness, luma);
-    deblurred = _superResolved.clone();
+    tic_colour_image deblurred = _superResolved.clone();
     ReplaceLuma(luma, deblurred);
 
     // In a smooth picture, what it changes is next to nothing, and mostly wrong.

@@ -46,11 +46,16 @@ void ToLumaAndChroma(tic_colour_image& image) {
     cv::cvtColor(pixels, pixels, cv::COLOR_RGB2YCrCb);
 }
 
+tic_grey_image Luma(const tic_colour_image& image) {
+    tic_grey_image luma(image.width(), image.height());
+    cv::cvtColor(tic_ipp::mat(image), tic_ipp::mat(luma), cv::COLOR_RGB2GRAY);
+    return luma;
+}
+
 void ReplaceLuma(const tic_grey_image& luma, tic_colour_image& image) {
     const cv::Mat pixels = tic_ipp::mat(image);
-    cv::Mat old, change, changes;
-    cv::cvtColor(pixels, old, cv::COLOR_RGB2GRAY);
-    cv::subtract(tic_ipp::mat(luma), old, change, {}, CV_16S);
+    cv::Mat change, changes;
+    cv::subtract(tic_ipp::mat(luma), tic_ipp::mat(Luma(image)), change, {}, CV_16S);
     cv::merge(std::vector(3, change), changes);
     cv::add(pixels, changes, pixels, {}, CV_8U);
 }

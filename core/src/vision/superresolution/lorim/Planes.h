@@ -13,6 +13,7 @@ void FirstPlane(const tic_colour_image& image, tic_grey_image& plane);
 
 /// In place, from red, green and blue to the full-range Y, Cr and Cb of BT.601.
 void ToLumaAndChroma(tic_colour_image& image);
+tic_grey_image Luma(const tic_colour_image& image);
 /// Gives red, green and blue another luma and the chroma that they had.
 void ReplaceLuma(const tic_grey_image& luma, tic_colour_image& image);
 
