@@ -65,15 +65,10 @@ public:
     bool track(Feature& feature, double& distance, const Point<double>& offset = {});
 
 private:
-    /// Which itself keeps its features with what they showed, and moves them there.
-    friend class ObjectTracker;
-    explicit FeatureTracker(bool keepsFirstViews);
-
     bool trackList(std::list<Feature>& features, std::list<double>* distances,
                    const Point<double>& offset);
     bool trackOne(Feature& feature, std::list<double>* distances, const Point<double>& offset);
 
-    const bool _keepsFirstViews;
     bool _initialized = false;
     unsigned int _maximumIterations = 0;
     double _minimumDisplacement = 0;

@@ -1,10 +1,7 @@
 #pragma once
 
 #include <array>
-#include <deque>
 #include <list>
-#include <memory>
-#include <vector>
 
 #include "quarnel/Export.h"
 #include "quarnel/image/Image.h"
@@ -18,7 +15,7 @@ namespace quarnel::vision {
 
 namespace objects {
 struct Contour;
-struct Ground;
+struct Placement;
 }  // namespace objects
 
 /// Follows `TexturedObject`s through a video by their blobs, corners and outlines. For one thread
@@ -90,8 +87,7 @@ public:
 
     // One call for each frame, with all the objects. A lost object is no failure. These are false
     // without objects, for a frame that cannot be used, and if an object is not initialised, in
-    // which case the others are still tracked. A frame that repeats the last one, as in video that
-    // was brought to a higher rate, counts as skipped.
+    // which case the others are still tracked.
 
     /// The last of `framesSkipped` serves all remaining objects.
     bool track(const std::list<TexturedObject*>& objects, const Image& frame,
@@ -103,30 +99,20 @@ public:
 private:
     // ---- Once for each frame ----
 
-    bool isRepeat(const std::list<TexturedObject*>& objects);
-    bool update(const std::list<TexturedObject*>& objects);
-    std::shared_ptr<Image> unusedFrame();
-    /// Makes it the current frame.
-    bool ingest(const Image& frame);
+    bool update(const std::list<TexturedObject*>& objects, const Image& frame);
     Rectangle getROI(const TexturedObject& object) const;
     void updateDifference(const Rectangle& region);
-    void detectBlobs(const std::vector<Rectangle>& regions);
-    const Image& currentFrame() const { return _greys[_current]; }
-    const Image& previousFrame() const { return _greys[1 - _current]; }
-    /// As in a picture of its own: what lies around `region` may move otherwise, and so may the
-    /// corners that it makes at the edge.
-    std::list<Feature> detectCorners(const Image& frame, const Rectangle& region,
-                                     unsigned int count, double separation, bool adaptive);
+    void detectBlobs(const Image& frame, const Rectangle& region);
+    const Image& currentFrame() const { return _frames[_current]; }
+    const Image& previousFrame() const { return _frames[1 - _current]; }
 
     // ---- For each object: finding it ----
 
-    /// Finds objects that are ready in the current frame.
-    void trackTogether(std::vector<TexturedObject*> objects);
     void track(TexturedObject& object);
     void locate(TexturedObject& object);
     void matchBlobs(TexturedObject& object) const;
-    /// Its placement takes offsets from the object's last position to the ground there now.
-    objects::Ground followGround(const TexturedObject& object);
+    /// Takes offsets from the object's last position to where the ground there is now.
+    objects::Placement followGround(const TexturedObject& object);
     void trackCorners(TexturedObject& object);
     /// Adds what is found around `start`, from each corner's last place, to its candidates.
     void searchCorners(std::list<TexturedObject::PointStruct>& corners, const Point<double>& start,
@@ -155,13 +141,8 @@ private:
     double _maximumDescriptorDifference = BLOB_DESCRIPTOR_DIFFERENCE;
     double _maximumTrackerResidue = CORNER_TRACKER_RESIDUE;
 
-    /// The current and the previous one, as `YUV420`. Objects keep some for longer.
-    std::array<std::shared_ptr<Image>, 2> _frames;
-    std::vector<std::shared_ptr<Image>> _memory;  ///< All frames, of which the unused serve again.
-    std::array<Image, 2> _greys;  ///< Their luma, which most steps are content with.
+    std::array<Image, 2> _frames;  ///< The current and the previous one, as `YUV420`.
     unsigned int _current = 0;
-    unsigned int _repeats = 0;    ///< The frames in a row that showed nothing new.
-    std::deque<double> _changes;  ///< Of the last frames around the objects, the latest first.
     Image _difference;
     bool _hasDifference = false;
     std::list<Feature> _blobs;
@@ -171,7 +152,7 @@ private:
     ImageRegistrar _registrar;
     EdgeDetector _edgeDetector;
     FeatureDetector _featureDetector;
-    FeatureTracker _featureTracker{/*keepsFirstViews=*/false};
+    FeatureTracker _featureTracker;
 };
 
 }  // namespace quarnel::vision

@@ -12,7 +12,8 @@ using namespace objects;
 
 namespace {
 
-/// A squared distance in pixels.
+/// Both are squared distances in pixels.
+constexpr double kUnlimitedGate = 1e7;
 constexpr double kCornerCrowding = 22.5;
 
 /// How far the descriptors of a corner may differ where it was tracked to, and elsewhere.
@@ -24,24 +25,11 @@ constexpr double kAmbiguity = 0.15;
 constexpr double kSamePlace = 0.5;
 constexpr unsigned int kCornerWindow = 7;
 constexpr unsigned int kGroundWindow = 15;
-/// How far an object may move in a frame before its motion is known.
-constexpr unsigned int kFirstReach = 12;
-/// Between the places where the ground is sought after a jerk.
-constexpr int kJerk = 8;
 
 constexpr unsigned int kMostCornersSeen = 2000;
-/// For each corner that is wanted, so many of the strongest pixels may hold one.
-constexpr unsigned int kPixelsPerCorner = 10;
 constexpr double kSeenSeparation = 3;
 constexpr std::size_t kMostGroundCorners = 40;
 constexpr std::size_t kFewestGroundCorners = 4;
-/// In pixels, for corners that agree may be up to one apart.
-constexpr double kClearlyApart = 1.5;
-/// In square pixels: corners are placed to a seventh of a pixel. Compressed video repeats still
-/// ground, which then seems to have no errors.
-constexpr double kLeastGroundVariance = 0.02;
-/// The same, where the ground's motion is a guess.
-constexpr double kGuessedGroundVariance = 0.25;
 
 bool looksAlike(const Feature& remembered, const Feature& blob) {
     const double ratio = remembered.getScale() / blob.getScale();
@@ -97,63 +85,17 @@ Rectangle surroundingsOf(const Rectangle& region) {
     return surroundings;
 }
 
-/// Those who go along with an object may show more corners than the ground does. What the object
-/// moves against, as it did before, is the ground.
-GeometryMatch withoutCompany(GeometryMatch best, const std::vector<TexturePoint*>& points,
-                             const Vector& ownMotion) {
-    if (ownMotion.getLength() < kClearlyApart / 2) return best;
-    std::vector<TexturePoint*> others;
-    std::ranges::copy_if(points, std::back_inserter(others), [&](const TexturePoint* point) {
-        return std::ranges::find(best.pairs, point, &GeometryMatch::Pair::point) ==
-               best.pairs.end();
-    });
-    GeometryMatch other = matchTranslation(others);
-    if (other.pairs.size() < std::max(kFewestGroundCorners, best.pairs.size() / 4)) return best;
-    const Vector apart = best.placement.centre - other.placement.centre;
-    const bool isCompany = apart.getLength() > kClearlyApart &&
-                           (apart - ownMotion).getLength() < apart.getLength() / 2;
-    return isCompany ? other : best;
-}
-
 }  // namespace
-
-std::list<Feature> ObjectTracker::detectCorners(const Image& frame, const Rectangle& region,
-                                                unsigned int count, double separation,
-                                                bool adaptive) {
-    // Corners near the region's edge rest on pixels beyond it.
-    constexpr int kMargin = CORNER_FEATURE_SIZE;
-    const Rectangle seen =
-        Rectangle(region.getX() - kMargin, region.getY() - kMargin,
-                  {region.getWidth() + 2 * kMargin, region.getHeight() + 2 * kMargin})
-            .intersection(planes::bounds(frame));
-    Image part;
-    std::list<Feature> corners;
-    if (!frame.clip(part, seen)) return corners;
-    const Rectangle inPart(region.getX() - seen.getX(), region.getY() - seen.getY(),
-                           region.getSize());
-    _featureDetector.detectCorners(corners, part, inPart,
-                                   {CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE}, count, separation,
-                                   CORNER_FEATURE_THRESHOLD, adaptive);
-    // A corner's id is its rank. The dull ones are mostly the ground's, or come and go.
-    corners.remove_if(
-        [&](const Feature& corner) { return corner.getID() >= kPixelsPerCorner * count; });
-    for (Feature& corner : corners) {
-        corner.setPosition(corner.getPosition() + Vector(seen.getX(), seen.getY()));
-    }
-    return corners;
-}
 
 void ObjectTracker::matchBlobs(TexturedObject& object) const {
     const double reach = std::min(object._region.getWidth(), object._region.getHeight()) / 3.0;
-    const Rectangle region = getROI(object);  // The blobs are those of all objects.
+    const double gate = object.isTracked() ? reach * reach : kUnlimitedGate;
     for (TexturePoint& point : object._blobPoints) {
         point.candidates.clear();
         const Vector expected = object._position + object._motionVector + point.offset;
         for (const Feature& blob : _blobs) {
             const double distance = squaredDistance(blob.getPosition(), expected);
-            const bool isInReach = object.isTracked() ? distance <= reach * reach
-                                                      : region.contains(blob.getPosition());
-            if (!isInReach || !looksAlike(point.feature, blob)) continue;
+            if (distance > gate || !looksAlike(point.feature, blob)) continue;
             const double error = point.feature.getDescriptorDifference(blob);
             if (!(error <= _maximumDescriptorDifference)) continue;
             const double likeness = object._status == TexturedObject::HYPOTHESIS
@@ -165,10 +107,13 @@ void ObjectTracker::matchBlobs(TexturedObject& object) const {
     }
 }
 
-Ground ObjectTracker::followGround(const TexturedObject& object) {
-    std::list<Feature> corners =
-        detectCorners(previousFrame(), surroundingsOf(object._region), 2.5 * kMostGroundCorners,
-                      FEATURE_SEPARATION, /*adaptive=*/true);
+Placement ObjectTracker::followGround(const TexturedObject& object) {
+    std::list<Feature> corners;
+    _featureDetector.detectCorners(
+        corners, previousFrame(),
+        surroundingsOf(object._region).intersection(planes::bounds(previousFrame())),
+        Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE), 2.5 * kMostGroundCorners,
+        FEATURE_SEPARATION, CORNER_FEATURE_THRESHOLD, /*adaptive=*/true);
     corners.remove_if(
         [&](const Feature& corner) { return object._region.contains(corner.getPosition()); });
     if (corners.size() > kMostGroundCorners) corners.resize(kMostGroundCorners);
@@ -182,27 +127,10 @@ Ground ObjectTracker::followGround(const TexturedObject& object) {
         point.matchCount = point.weight = 1;
         points.push_back(&point);
     }
-    GeometryMatch best;
-    const auto tryFrom = [&](const Vector& start) {
-        searchCorners(ground, start, kGroundWindow, 0);
-        GeometryMatch match = matchTranslation(points);
-        if (match.pairs.size() > best.pairs.size()) best = std::move(match);
-    };
-    tryFrom(object._groundMotion);
-    if (best.pairs.size() < points.size() / 2) {
-        for (int y = -kJerk; y <= kJerk; y += kJerk) {
-            for (int x = -kJerk; x <= kJerk; x += kJerk) {
-                tryFrom(object._groundMotion + Vector(x, y));
-            }
-        }
-    }
-    best = withoutCompany(std::move(best), points, object._ownMotion * object._frames);
-    if (best.pairs.size() < kFewestGroundCorners) {
-        return {{object._position + object._groundMotion}, kGuessedGroundVariance, 0};
-    }
-    const double error = best.spread / best.pairs.size();
-    const double variance = std::max(error * error, kLeastGroundVariance);
-    return {best.placement, variance, variance / best.pairs.size()};
+    searchCorners(ground, object._groundMotion, kGroundWindow, 0);
+    const GeometryMatch match = matchTranslation(points);
+    if (match.pairs.size() >= kFewestGroundCorners) return match.placement;
+    return {object._position + object._groundMotion};
 }
 
 void ObjectTracker::trackCorners(TexturedObject& object) {
@@ -210,11 +138,10 @@ void ObjectTracker::trackCorners(TexturedObject& object) {
     for (TexturePoint& corner : corners) corner.candidates.clear();
     if (object.isTracked()) {
         weedCorners(corners, object._region);
-        searchCorners(corners, object.expectedPosition() - object._position, kCornerWindow,
+        searchCorners(corners, object._groundMotion + object._ownMotion, kCornerWindow,
                       object._angle);
         searchCorners(corners, object._groundMotion, kCornerWindow, object._angle);
-    }
-    if (!object.isTracked() || std::ranges::none_of(corners, &TexturePoint::isProven)) {
+    } else {
         recogniseCorners(object);
     }
     for (TexturePoint& corner : corners) {
@@ -264,15 +191,13 @@ void ObjectTracker::searchCorners(std::list<TexturePoint>& corners, const Vector
 
 void ObjectTracker::recogniseCorners(TexturedObject& object) {
     if (object._cornerPoints.empty()) return;
-    Rectangle region = getROI(object);
-    region.grow(kFirstReach);
-    std::list<Feature> seen = detectCorners(currentFrame(), region, kMostCornersSeen,
-                                            kSeenSeparation, /*adaptive=*/false);
+    std::list<Feature> seen;
+    _featureDetector.detectCorners(seen, currentFrame(), getROI(object),
+                                   Size(CORNER_FEATURE_SIZE, CORNER_FEATURE_SIZE), kMostCornersSeen,
+                                   kSeenSeparation, CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
     for (Feature& feature : seen) describe(feature, currentFrame(), object._angle);
 
-    const bool isMotionKnown = object.isTracked() && object._displacements.size() > 2;
     for (TexturePoint& corner : object._cornerPoints) {
-        if (isMotionKnown && !corner.candidates.empty()) continue;
         for (const Feature& feature : seen) {
             const double difference = corner.feature.getDescriptorDistance(feature);
             if (difference >= 0 && difference <= kRecognisedDifference) {

@@ -173,15 +173,6 @@ Vector Placement::operator()(const Vector& offset) const {
                            along * offset.getY() - across * offset.getX());
 }
 
-Placement Placement::operator*(const Placement& other) const {
-    return {(*this)(other.centre), angle + other.angle, scale * other.scale};
-}
-
-Placement Placement::inverse() const {
-    const Placement back{{}, -angle, 1 / scale};
-    return {back(centre * -1), back.angle, back.scale};
-}
-
 GeometryMatch matchAt(const Placement& placement, Points points, double reach) {
     GeometryMatch match{{}, 0, 0, placement};
     gather(match, points, reach);

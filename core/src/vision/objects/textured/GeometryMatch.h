@@ -24,16 +24,6 @@ struct Placement {
     double scale = 1;
 
     Vector operator()(const Vector& offset) const;
-    /// Takes offsets first through `other`.
-    Placement operator*(const Placement& other) const;
-    Placement inverse() const;
-};
-
-/// Where the ground below an object went in a frame.
-struct Ground {
-    Placement placement;
-    double variance;  ///< Of a corner's place along one axis, in square pixels.
-    double drift;     ///< By which that grows with each frame.
 };
 
 struct GeometryMatch {

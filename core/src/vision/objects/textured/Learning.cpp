@@ -58,8 +58,10 @@ void ObjectTracker::setPointStatuses(TexturedObject& object, const Contour& cont
 /// `centre` is where the object's points put it, before the outline had its say.
 void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double fraction,
                           const Vector& centre) {
-    const std::list<Feature> corners = detectCorners(currentFrame(), object._region, kMostCorners,
-                                                     FEATURE_SEPARATION, /*adaptive=*/false);
+    std::list<Feature> corners;
+    _featureDetector.detectCorners(corners, currentFrame(), object._region,
+                                   Size(kCornerSide, kCornerSide), kMostCorners, FEATURE_SEPARATION,
+                                   CORNER_FEATURE_THRESHOLD, /*adaptive=*/false);
     std::list<Feature> blobs;
     if (object.isTracked()) blobs = contour.filter(_blobs, fraction);
     if (!object._textureInitialized) return learnFirstTexture(object, blobs, corners);
@@ -82,10 +84,9 @@ void ObjectTracker::learn(TexturedObject& object, const Contour& contour, double
     blobs.remove_if([&](const Feature& blob) { return matched.contains(blob.getID()); });
     addSome(blobs, kBlob);
     addSome(corners, kCorner);
-    if (object.isTracked()) {
+    if (object.isTracked())
         addManualCorners(object,
                          contour.filter(manualCorners(object, currentFrame().getSize()), fraction));
-    }
 }
 
 void ObjectTracker::learnFirstTexture(TexturedObject& object, const std::list<Feature>& blobs,

@@ -22,14 +22,8 @@ constexpr double kAreaGain = 1.0 / 30;
 
 void ObjectTracker::track(TexturedObject& object) {
     const Vector previousPosition = object._position;
-    if (object._textureInitialized) {
-        locate(object);
-    } else {
-        object.rememberView(currentFrame());
-        object.rememberLook(_frames[_current]);
-    }
+    if (object._textureInitialized) locate(object);
     followHypothesis(object);
-    object._trackConfidence = object.isTracked() ? 1 : 0;
     const Vector located = object._position;
 
     Edges edges;
@@ -56,13 +50,11 @@ void ObjectTracker::track(TexturedObject& object) {
 }
 
 void ObjectTracker::locate(TexturedObject& object) {
-    const Ground ground = followGround(object);
+    const Placement ground = followGround(object);
     object.predict(ground);
     matchBlobs(object);
     trackCorners(object);
-    object.determineNewPosition(ground.placement, currentFrame(), _frames[_current]);
-    object.lookBehind(currentFrame());
-    object.heedPassers(_frames[_current]);
+    object.determineNewPosition(ground);
 }
 
 void ObjectTracker::followHypothesis(TexturedObject& object) {
@@ -74,8 +66,6 @@ void ObjectTracker::followHypothesis(TexturedObject& object) {
     locate(*object._hypothesis);
     if (object._hypothesis->isTracked()) {
         const std::unique_ptr<TexturedObject> found(object._hypothesis.release());
-        found->_look = object._look;
-        found->_past = object._past;
         object = *found;
     } else if (object.isTracked() && object._hypothesis->_searchingCount >= patience) {
         object._hypothesis.reset();

@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <ranges>
 
-#include "core/src/image/Planes.h"
-#include "core/src/vision/objects/textured/View.h"
+#include "core/src/vision/objects/textured/GeometryMatch.h"
 
 namespace quarnel::vision {
 
@@ -19,37 +17,18 @@ constexpr double kInitialVelocityVariance = 0.1;
 constexpr double kLeastWeight = 0.5;
 /// Even large objects may have few corners.
 constexpr double kMostNeeded = 3;
-/// Squared distances are told apart that differ by this many variances. Errors in two coordinates
-/// do so once in some 8000 times.
-constexpr double kCertain = 18;
-/// How likely a wrong candidate, which may be up to 12 pixels off, agrees with another to a pixel.
-constexpr double kAgreementChance = 1.0 / (12 * 12);
-/// How many placements may be expected to fit as many points by chance.
-constexpr double kMostAccidents = 1e-3;
-constexpr int kViewSide = 16;
-/// In pixels on the ground, after which the region is viewed anew.
-constexpr double kViewReach = 1.5;
-/// In pixels a frame.
-constexpr double kStandstill = 0.3;
+/// In pixels: a point that has moved farther on the ground is no part of it.
+constexpr double kToldApart = 1;
+constexpr double kMotionGain = 0.2;
 /// The points that must agree, at least: while the object is tracked, and to find it again, when
 /// they must also be a share of its own.
 constexpr std::size_t kFewestTracked = 2;
 constexpr std::size_t kFewestFound = 4;
 constexpr std::size_t kFoundDivisor = 4;
+/// To find it again by points that may be the ground's. Two agree by chance.
+constexpr std::size_t kFewestUnproven = 3;
 /// Of the region's shorter side, for neighbouring corners are found together by mistake.
 constexpr double kLeastSpan = 0.5;
-/// How much the region must look like what is remembered of it: where enough proven points put the
-/// object, where others do, where single ones or the ground do, and where others find it again.
-constexpr double kLeastLook = 0.4;
-constexpr double kLeastLikeness = 0.6;
-constexpr double kSureLikeness = 0.8;
-constexpr double kFoundLikeness = 0.9;
-/// How much of a new view the mean takes on.
-constexpr double kViewRenewal = 0.1;
-/// Of the usual likeness: a view below may show what hides the object.
-constexpr double kClearView = 0.85;
-/// Over which that is averaged.
-constexpr int kMostViews = 20;
 /// How much of a point's new place on the object is believed at once.
 constexpr double kYield = 0.1;
 /// The misses that a blob survives before it is confirmed.
@@ -65,28 +44,14 @@ double centrality(double offset, unsigned int extent) {
     return std::min(1.0, 2 - 4 * std::abs(offset) / extent);
 }
 
-/// By how many variances a point at `position` fits its place on the object, which is missed by
-/// `squaredError`, better than that on the ground.
-double evidenceAgainstGround(const TexturePoint& point, const Vector& position,
-                             double squaredError = 0) {
-    return (squaredDistance(position, point.ground) - squaredError) / point.groundVariance;
+bool isApart(const Vector& a, const Vector& b) {
+    return squaredDistance(a, b) > kToldApart * kToldApart;
 }
 
 /// Blobs are placed too roughly to tell.
 bool hasLeftGround(const TexturePoint& point) {
     return point.feature.getType() == kCorner &&
-           std::ranges::all_of(point.candidates, [&](const TexturePoint& candidate) {
-               return evidenceAgainstGround(point, candidate.feature.getPosition()) > kCertain;
-           });
-}
-
-/// Whether so many of `points` hardly agree by chance.
-bool isNoAccident(const GeometryMatch& match, std::size_t points) {
-    double accidents = points;
-    for (std::size_t i = 1; i < match.pairs.size(); ++i) {
-        accidents *= kAgreementChance * (points - i) / i;
-    }
-    return match.pairs.size() > 1 && accidents < kMostAccidents;
+           isApart(point.candidates.front().feature.getPosition(), point.ground);
 }
 
 /// How far apart the points of a match lie on the object.
@@ -134,23 +99,6 @@ void TexturedObject::reset() {
     _displacements.clear();
     _groundMotion = _ownMotion = {};
     _turn = _angle = 0;
-    _scale = 1;
-    _frames = 1;
-    _groundPath = {};
-    _groundTurn = 0;
-    _groundGrowth = 1;
-    _view.clear();
-    _meanView.clear();
-    _viewCount = 0;
-    _usualLikeness = 0;
-    _look.reset();
-    _lookTrust = 0.5;
-    _sighting = {};
-    _memories.clear();
-    _glimpses = 0;
-    _way.clear();
-    _past.clear();
-    _others.clear();
     _positionUncertainty = 0;
 }
 
@@ -241,207 +189,97 @@ std::set<unsigned int> TexturedObject::getMatchedBlobIDs() const {
 // ---- Moving ----
 
 bool TexturedObject::updateState(unsigned int framesSkipped) {
-    _frames = truncateTo<int>(framesSkipped + 1.0);
-    return _xFilter.updateState(_frames) && _yFilter.updateState(_frames);
+    const int steps = truncateTo<int>(framesSkipped + 1.0);
+    return _xFilter.updateState(steps) && _yFilter.updateState(steps);
 }
 
 /// Carries all that is known of the object into a new frame, before that is searched.
-void TexturedObject::predict(const Ground& ground) {
-    _groundMotion = ground.placement.centre - _position;
-    const Placement path = ground.placement * Placement{_position * -1} * groundPath();
-    _groundPath = path.centre;
-    _groundTurn = path.angle;
-    _groundGrowth = path.scale;
-    for (Past& past : _past) past.age += _frames;
-    // A lost object's last turn was measured while it vanished.
-    if (!isTracked()) _turn = 0;
-    const Placement camera{{}, ground.placement.angle, ground.placement.scale};
-    const Placement change{{}, camera.angle + _turn, camera.scale};
-    _angle += change.angle;
-    _scale *= change.scale;
-    _ownMotion = camera(_ownMotion);
-    _viewGround = ground.placement(_viewGround - _position);
+void TexturedObject::predict(const Placement& ground) {
+    _groundMotion = ground.centre - _position;
+    _angle += _turn;
+    const Placement turn{{}, _turn};
     for (auto* points : {&_blobPoints, &_cornerPoints}) {
         for (PointStruct& point : *points) {
-            point.ground = ground.placement(point.ground - _position);
-            point.groundVariance =
-                std::max(point.groundVariance, 2 * ground.variance) + ground.drift;
-            point.offset = change(point.offset);
+            point.ground = ground(point.ground - _position);
+            point.offset = turn(point.offset);
         }
     }
 }
 
-auto TexturedObject::determineNewPosition(const Placement& ground, const Image& frame,
-                                          const std::shared_ptr<const Image>& colours)
-    -> StatusEnum {
+auto TexturedObject::determineNewPosition(const Placement& ground) -> StatusEnum {
     if (!_initialized) return NOT_INITIALIZED;
     const Vector before = _position;
-    _positionUncertainty = findGeometryMatch(ground, frame, colours);
+    _positionUncertainty = findGeometryMatch();
     if (_status != HYPOTHESIS) agePoints();
 
     if (!isTracked()) {
         ++_searchingCount;
         return _status;
     }
-    if (squaredDistance(_position, _viewGround) > kViewReach * kViewReach) rememberView(frame);
+    _ownMotion = _ownMotion * (1 - kMotionGain) + (_position - ground.centre) * kMotionGain;
     if (_searchingCount != 0) {
         _searchingCount = 0;  // The jump to where it was found again is no motion.
     } else {
-        const Vector motion = (_position - ground.centre) * (1.0 / _frames);
-        _ownMotion = _ownMotion + (motion - _ownMotion) * (1.0 / (_displacements.size() + 1));
         recordDisplacement(_position - before);
     }
     return _status;
 }
 
-void TexturedObject::rememberView(const Image& frame) {
-    // What has partly left the frame would be remembered without its other part.
-    if (!_view.empty() && !planes::contains(frame, _region)) return;
-    _view = viewOf(frame, {_position, _angle, _scale}, _region.getSize(), kViewSide);
-    _viewGround = _position;
-    if (_meanView.empty()) _meanView = _view;
-    const double likeness = likenessAt({_position}, frame, _meanView);
-    _usualLikeness += (likeness - _usualLikeness) / std::min(++_viewCount, kMostViews);
-    if (likeness > kClearView * _usualLikeness) renew(_meanView, _view, kViewRenewal);
-}
-
-double TexturedObject::likenessAt(const Placement& placement, const Image& frame,
-                                  const std::vector<double>& remembered) const {
-    if (remembered.empty()) return 0;
-    const Placement seen{placement.centre, _angle + placement.angle, _scale * placement.scale};
-    return likenessTo(remembered, frame, seen, _region.getSize(), kViewSide);
-}
-
-/// What moves is followed by the points that have left the ground on which they were learnt. What
-/// stands still goes with the ground, as long as it looks the same.
-std::optional<GeometryMatch> TexturedObject::matchPoints(const std::vector<PointStruct*>& points,
-                                                         const Placement& ground,
-                                                         const Image& frame) const {
-    const bool isProven = std::ranges::any_of(points, &PointStruct::isProven);
-    std::vector<PointStruct*> own;
-    std::ranges::copy_if(points, std::back_inserter(own), [&](const PointStruct* point) {
-        return point->isProven || (isTracked() ? hasLeftGround(*point) : !isProven);
-    });
-    const Placement still{ground.centre, -_turn};
-    const std::optional<Placement> placement =
-        isProven ? placeByProven(own, frame) : placeByUnproven(own, still, frame);
-    if (placement) return matchAt(*placement, points);
-
-    if (isTracked() && _ownMotion.getLength() < kStandstill &&
-        likenessAt(still, frame, _view) > kSureLikeness) {
-        // Each point goes its own way, until enough of them agree.
-        return matchAt(still, points, _region.getWidth() + _region.getHeight());
-    }
-    return std::nullopt;
-}
-
-std::optional<Placement> TexturedObject::placeByProven(const std::vector<PointStruct*>& points,
-                                                       const Image& frame) const {
-    const GeometryMatch match = findAgreement(points);
-    const bool isNew = isTracked() && _viewCount < kFewestViews;
-    if (isEnough(match) && match.score >= minimumScore(!isTracked()) &&
-        ((isNew && isNoAccident(match, points.size())) ||
-         likenessAt(match.placement, frame, _meanView) > kLeastLook)) {
-        return match.placement;
-    }
-    return findLook(points, frame);
-}
-
-/// `still` is where the object is if it goes with the ground.
-std::optional<Placement> TexturedObject::placeByUnproven(const std::vector<PointStruct*>& points,
-                                                         const Placement& still,
-                                                         const Image& frame) const {
-    const GeometryMatch match = findAgreement(points);
-    const double likeness = isEnough(match) ? likenessAt(match.placement, frame, _view) : 0;
-    bool isThere = likeness > kFoundLikeness;
-    if (isTracked()) {
-        // What passes in front of an object that stands has points that agree, too.
-        const bool isAlike = likeness > kLeastLikeness;
-        isThere = ((isAlike || !stands()) && isNoAccident(match, points.size())) ||
-                  (isAlike && likeness > likenessAt(still, frame, _view));
-    }
-    return isThere ? std::optional(match.placement) : std::nullopt;
-}
-
-bool TexturedObject::isPasser(const Placement& placement, const Image& frame) const {
-    if (!stands() || _viewCount >= kFewestViews) return false;
-    const Placement still{expectedPosition()};
-    if ((placement.centre - still.centre).getLength() <= kViewReach) return false;
-    const double needed = std::max(isTracked() ? kLeastLikeness : kSureLikeness,
-                                   kClearView * likenessAt(still, frame, _view));
-    return likenessAt(placement, frame, _view) < needed;
-}
-
-GeometryMatch TexturedObject::findAgreement(const std::vector<PointStruct*>& points) const {
-    if (!_settings.useSimilarityTransform) return matchTranslation(points);
+/// What moves is followed by the points that have left the ground on which they were learnt. Until
+/// there are any, and where they fail, all have a vote.
+GeometryMatch TexturedObject::matchPoints(const std::vector<PointStruct*>& points) const {
     const double leeway = 1 + 0.1 * _searchingCount;
-    return matchSimilarity(points, {ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway,
-                                    _settings.maximumFeatureMatchError});
+    const auto vote = [&](const std::vector<PointStruct*>& voters) {
+        return _settings.useSimilarityTransform
+                   ? matchSimilarity(voters, {ROTATION_LIMIT * leeway, SCALE_LIMIT * leeway,
+                                              _settings.maximumFeatureMatchError})
+                   : matchTranslation(voters);
+    };
+    if (std::ranges::any_of(points, &PointStruct::isProven)) {
+        std::vector<PointStruct*> own;
+        std::ranges::copy_if(points, std::back_inserter(own), [&](const PointStruct* point) {
+            return point->isProven || (isTracked() && hasLeftGround(*point));
+        });
+        const GeometryMatch match = vote(own);
+        if (isEnough(match)) return matchAt(match.placement, points);
+    }
+    GeometryMatch match = vote(points);
+    const bool isChance = _status == SEARCHING && match.pairs.size() < kFewestUnproven;
+    return isChance ? GeometryMatch() : match;
 }
 
 bool TexturedObject::isEnough(const GeometryMatch& match) const {
+    if (match.score < minimumScore(!isTracked())) return false;
     // Some turn and scale suit any two points.
-    const std::size_t spare = _settings.useSimilarityTransform ? 1 : 0;
-    if (isTracked()) return match.pairs.size() >= kFewestTracked + spare;
+    const std::size_t needless = _settings.useSimilarityTransform ? 1 : 0;
+    if (isTracked()) return match.pairs.size() >= kFewestTracked + needless;
     const std::size_t proven = std::ranges::count_if(_cornerPoints, &PointStruct::isProven) +
                                std::ranges::count_if(_blobPoints, &PointStruct::isProven);
-    return match.pairs.size() >= std::max(kFewestFound, proven / kFoundDivisor) + spare &&
+    return match.pairs.size() >= std::max(kFewestFound, proven / kFoundDivisor) + needless &&
            spanOf(match) >= std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
 }
 
-/// Of the places that single points speak for, the one where the object looks most as it does.
-std::optional<Placement> TexturedObject::findLook(const std::vector<PointStruct*>& points,
-                                                  const Image& frame) const {
-    std::optional<Placement> best;
-    double most = kSureLikeness;
-    for (const PointStruct* point : points) {
-        for (const PointStruct& candidate : point->candidates | std::views::take(MATCH_DEPTH)) {
-            const Placement placement{candidate.feature.getPosition() - point->offset};
-            const double likeness = likenessAt(placement, frame, _meanView);
-            if (likeness <= most) continue;
-            best = placement;
-            most = likeness;
-        }
-    }
-    return best;
-}
-
-double TexturedObject::findGeometryMatch(const Placement& ground, const Image& frame,
-                                         const std::shared_ptr<const Image>& colours) {
+double TexturedObject::findGeometryMatch() {
     std::vector<PointStruct*> points;
     for (auto* list : {&_blobPoints, &_cornerPoints}) {
         for (PointStruct& point : *list) {
             if (point.status != PointStruct::UNMATCHED) points.push_back(&point);
         }
     }
-    const std::optional<GeometryMatch> byPoints = matchPoints(points, ground, frame);
-    std::optional<Placement> placement = recognise(byPoints, ground, frame, colours);
-    if (placement && !isTracked() && isSomeoneElse(placement->centre, *colours)) {
-        placement.reset();
-    }
-    GeometryMatch match;
-    if (placement) {
-        const bool isByPoints = byPoints && placement->centre == byPoints->placement.centre;
-        match = isByPoints ? *byPoints : matchAt(*placement, points);
-    }
+    const GeometryMatch match = matchPoints(points);
     for (PointStruct* point : points) point->status = PointStruct::UNMATCHED;
 
     const std::size_t count = match.pairs.size();
     double uncertainty = count ? match.spread * POSITION_ERROR_MULTIPLIER / count : match.spread;
-    if (!placement || match.score < _settings.minimumFeatureMatchScore ||
-        (_status == HYPOTHESIS && count < 2)) {
+    if (match.score < minimumScore(!isTracked()) || (_status == HYPOTHESIS && count < 2)) {
         uncertainty *= UNTRACKED_POSITION_ERROR_MULTIPLIER;
-        if (isTracked()) {
-            startCoasting(expectedPosition());
-            _status = SEARCHING;
-        }
-        moveTo(expectedPosition());
+        if (isTracked()) _status = SEARCHING;
+        updatePosition();
     } else {
         _status = TRACKED;
-        updatePosition(match.placement.centre, uncertainty);
+        if (count > 0) updatePosition(match.placement.centre, uncertainty);
         _turn += match.placement.angle;
         _angle += match.placement.angle;
-        _scale *= match.placement.scale;
         for (auto* list : {&_blobPoints, &_cornerPoints}) {
             for (PointStruct& point : *list) {
                 point.offset = match.placement(point.offset) - match.placement.centre;
@@ -456,13 +294,8 @@ void TexturedObject::adoptPairs(const GeometryMatch& match) {
     if (!isTracked()) return;
     for (const auto& [point, candidate] : match.pairs) {
         const Vector seen = candidate->feature.getPosition();
-        const double error = squaredDistance(seen, _position + point->offset);
-        const double evidence = evidenceAgainstGround(*point, seen, error);
-        if (evidence < 0) point->isProven = false;  // It may have slid off the object.
-        if (evidence > kCertain) {
+        if (isApart(seen, point->ground)) {
             point->isProven = true;
-            point->ground = seen;
-            point->groundVariance = 0;
             point->weight = 1;
             point->offset = point->offset * (1 - kYield) + (seen - _position) * kYield;
         }
@@ -499,45 +332,18 @@ void TexturedObject::recordDisplacement(const Vector& displacement) {
                     (1.0 / _displacements.size());
 }
 
-bool TexturedObject::stands() const {
-    return _displacements.size() == HISTORY_LENGTH && _ownMotion.getLength() < kStandstill;
-}
-
-bool TexturedObject::isMoving() const {
-    return isTracked() && _displacements.size() == HISTORY_LENGTH && !stands();
-}
-
-void TexturedObject::startCoasting(const Vector& position) {
-    const Placement toGround = groundPath().inverse();
-    const Vector start = toGround(position);
-    const Vector motion = stands() ? Vector() : toGround(position + _ownMotion) - start;
-    _xFilter.initialize(start.getX(), motion.getX(), 0, kInitialVelocityVariance);
-    _yFilter.initialize(start.getY(), motion.getY(), 0, kInitialVelocityVariance);
-}
-
-Placement TexturedObject::groundPath() const {
-    return {_groundPath, _groundTurn, _groundGrowth};
-}
-
-Vector TexturedObject::filteredPosition() const {
-    return groundPath()({_xFilter.getPosition(), _yFilter.getPosition()});
-}
-
 void TexturedObject::updatePosition(const Vector& measured, double sigma) {
-    const Vector onGround = groundPath().inverse()(measured);
-    _xFilter.updatePositionMeasurement(onGround.getX(), sigma);
-    _yFilter.updatePositionMeasurement(onGround.getY(), sigma);
-    moveTo(isTracked() ? measured : filteredPosition());
+    _xFilter.updatePositionMeasurement(measured.getX(), sigma);
+    _yFilter.updatePositionMeasurement(measured.getY(), sigma);
+    moveTo(isTracked() ? measured : Vector(_xFilter.getPosition(), _yFilter.getPosition()));
 }
 
-Vector TexturedObject::expectedPosition() const {
+void TexturedObject::updatePosition() {
     const auto nearImage = [](double position, unsigned int extent, unsigned int imageExtent) {
         return std::clamp(position, extent * -0.5, imageExtent + extent * 0.5);
     };
-    const Vector position =
-        isTracked() ? _position + _groundMotion + _ownMotion * _frames : filteredPosition();
-    return {nearImage(position.getX(), _region.getWidth(), _imageSize.getWidth()),
-            nearImage(position.getY(), _region.getHeight(), _imageSize.getHeight())};
+    moveTo({nearImage(_xFilter.getPosition(), _region.getWidth(), _imageSize.getWidth()),
+            nearImage(_yFilter.getPosition(), _region.getHeight(), _imageSize.getHeight())});
 }
 
 void TexturedObject::adjustPosition(const Vector& position) {

@@ -12,8 +12,6 @@ namespace {
 
 class AcceleratedEngine : public TrackingEngine {
 public:
-    explicit AcceleratedEngine(bool keepsFirstViews) : _keepsFirstViews(keepsFirstViews) {}
-
     bool initialize(const Image& frame, unsigned int levels) override {
         _firstViews.clear();
         return ImageSupplement::initializeTrackingPyramids(frame, levels, _frames);
@@ -58,7 +56,7 @@ private:
             for (const Slot& slot : batch) slot.feature->setTracked(false);
             return;
         }
-        if (_keepsFirstViews) correct(window, batch, patches);
+        correct(window, batch, patches);
         auto patch = patches.begin();
         auto distance = distances.begin();
         for (const Slot& slot : batch) {
@@ -92,14 +90,13 @@ private:
     }
 
     TrackingContext _frames;
-    const bool _keepsFirstViews;
     imagecore::FirstViews _firstViews;
 };
 
 }  // namespace
 
-std::unique_ptr<TrackingEngine> makeAcceleratedEngine(bool keepsFirstViews) {
-    return std::make_unique<AcceleratedEngine>(keepsFirstViews);
+std::unique_ptr<TrackingEngine> makeAcceleratedEngine() {
+    return std::make_unique<AcceleratedEngine>();
 }
 
 }  // namespace quarnel::vision

@@ -7,8 +7,7 @@
 
 namespace quarnel::vision {
 
-FeatureTracker::FeatureTracker() : FeatureTracker(/*keepsFirstViews=*/true) {}
-FeatureTracker::FeatureTracker(bool keepsFirstViews) : _keepsFirstViews(keepsFirstViews) {}
+FeatureTracker::FeatureTracker() = default;
 FeatureTracker::~FeatureTracker() = default;
 
 bool FeatureTracker::initialize(const Image& frame, unsigned int maximumIterations,
@@ -18,8 +17,7 @@ bool FeatureTracker::initialize(const Image& frame, unsigned int maximumIteratio
     _minimumDisplacement = minimumDisplacement;
     _maximumResidue = maximumResidue;
     _initialized = checks::guarded([&] {
-        _engine = ImageSupplement::isOptimized() ? makeAcceleratedEngine(_keepsFirstViews)
-                                                 : makePortableEngine();
+        _engine = ImageSupplement::isOptimized() ? makeAcceleratedEngine() : makePortableEngine();
         return _engine->initialize(frame, levels);
     });
     return _initialized;

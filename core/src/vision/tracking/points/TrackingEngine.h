@@ -32,9 +32,9 @@ public:
 /// The distance of a feature that could not be followed there and back.
 inline constexpr double kNoDistance = -1;
 
-/// Hands whole pyramids to the image layer's tracking kernels. If it keeps the first views,
-/// features that come back just where it left them stay with what they showed at first.
-std::unique_ptr<TrackingEngine> makeAcceleratedEngine(bool keepsFirstViews);
+/// Hands whole pyramids to the image layer's tracking kernels. Features that come back just where
+/// it left them stay with what they showed at first.
+std::unique_ptr<TrackingEngine> makeAcceleratedEngine();
 
 /// For an image layer without those kernels. It computes only the pixels that its windows need,
 /// loses features within two pixels of the region's edge, never revives a lost one, and gives the

@@ -2,13 +2,9 @@
 
 #include <numbers>
 
-#include "core/src/image/Planes.h"
-#include "core/src/vision/objects/rigid/View.h"
 #include "core/src/vision/objects/textured/Contour.h"
 #include "core/src/vision/objects/textured/FrameDifference.h"
 #include "core/src/vision/objects/textured/GeometryMatch.h"
-#include "core/src/vision/objects/textured/View.h"
-#include "tests/support/frames/Frames.h"
 
 namespace quarnel::vision::objects {
 namespace {
@@ -31,55 +27,6 @@ struct Texture {
     std::list<TexturePoint> storage;
     std::vector<TexturePoint*> points;
 };
-
-TEST(View, ShowsVideoInTheColoursOfItsConversion) {
-    Image video;
-    Image colours;
-    ASSERT_TRUE(colours.setParameters(Size(64, 48), Image::RGB24, Image::TOP_LEFT));
-    for (int y = 0; y < 48; ++y) {
-        for (int x = 0; x < 64; ++x) {
-            unsigned char* pixel = planes::at(colours, x, y);
-            pixel[0] = 20 + 3 * x;
-            pixel[1] = 100;
-            pixel[2] = 220 - 4 * y;
-        }
-    }
-    ASSERT_TRUE(colours.convert(video, Image::YUV420));
-    ASSERT_TRUE(video.convert(colours, Image::RGB24));
-    for (const int shrinkage : {1, 2, 3}) {
-        for (const Rectangle& wanted :
-             {Rectangle(3, 5, Size(9, 7)), Rectangle(14, 8, Size(60, 60))}) {
-            const View expected = View::of(colours, wanted, shrinkage);
-            const View shown = View::of(video, wanted, shrinkage);
-            const Rectangle& area = expected.area();
-            ASSERT_TRUE(shown.area() == area);
-            for (int y = area.getY(); y < area.getTop(); ++y) {
-                for (int x = area.getX(); x < area.getRight(); ++x) {
-                    EXPECT_LT(squared(shown.pixel(x, y) - expected.pixel(x, y)), 9)
-                        << x << ' ' << y << " at 1 : " << shrinkage;
-                }
-            }
-        }
-    }
-}
-
-TEST(View, IsComparedByWhatTheFrameShowsOfIt) {
-    const test::GreyFrame photograph("aero1.jpg");
-    const Size region(40, 60);
-    const auto remembered = viewOf(photograph, {{200, 150}}, region, 16);
-    const auto likenessAt = [&](const Vector& place) {
-        Image frame;
-        photograph.clip(frame, 200 - toPixel(place.getX()), 150 - toPixel(place.getY()),
-                        Size(120, 100));
-        return likenessTo(remembered, frame, {place}, region, 16);
-    };
-    for (const Vector& place : {Vector(60, 50), Vector(4, 50), Vector(116, 50), Vector(60, 4),
-                                Vector(60, 96), Vector(12, 84)}) {
-        EXPECT_GT(likenessAt(place), 0.999) << place.getX() << ' ' << place.getY();
-    }
-    EXPECT_EQ(likenessAt({-12, 50}), 0);
-    EXPECT_LT(likenessTo(remembered, photograph, {{5, 150}}, region, 16), 0.6);
-}
 
 TEST(GeometryMatch, AgreementOutweighsALoneStrongPoint) {
     Texture texture;

@@ -101,10 +101,7 @@ TEST_P(Engine, LosesFlatAndStrayFeaturesAndAllBeforeTheSecondFrame) {
     EXPECT_FALSE(engine->initialize(Image(), 2));
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Engine,
-                         testing::Values([] { return makeAcceleratedEngine(true); },
-                                         [] { return makeAcceleratedEngine(false); },
-                                         makePortableEngine));
+INSTANTIATE_TEST_SUITE_P(All, Engine, testing::Values(makeAcceleratedEngine, makePortableEngine));
 
 TEST(PortableEngine, KeepsToItsRegionAndItsFrameSize) {
     const GreyFrame photo("aero1.jpg");
