@@ -95,7 +95,7 @@ public:
     void setMaximumFeatureMatchError(double pixels);
     double getMaximumFeatureMatchError() const { return _settings.maximumFeatureMatchError; }
     /// The total weight of the points that must agree on a position. Until it is set, it follows
-    /// the region's area, up to 3.
+    /// the region's area.
     void setMinimumFeatureMatchScore(double score);
     double getMinimumFeatureMatchScore() const;
     /// From 0 to 1: how strongly the position is drawn to the centroid of the object's outline.

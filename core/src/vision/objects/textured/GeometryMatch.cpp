@@ -84,13 +84,13 @@ void keepBetter(GeometryMatch& best, GeometryMatch match) {
     }
 }
 
-void gather(GeometryMatch& match, Points points, double reach = kAgreementDistance) {
+void gather(GeometryMatch& match, Points points) {
     const TexturePoint* const seed = match.pairs.empty() ? nullptr : match.pairs.front().point;
     for (TexturePoint* point : points) {
         if (point == seed) continue;
         const Nearest nearest = nearestCandidate(point, match, [](const Pair&) { return true; });
         const double distance = std::sqrt(nearest.squaredDistance);
-        if (distance > reach) continue;
+        if (distance > kAgreementDistance) continue;
         match.pairs.push_back(nearest.pair);
         match.spread += distance;
         match.score += weightOf(nearest.pair, kTranslationMaturity) * std::min(0.5 / distance, 1.5);
@@ -173,9 +173,9 @@ Vector Placement::operator()(const Vector& offset) const {
                            along * offset.getY() - across * offset.getX());
 }
 
-GeometryMatch matchAt(const Placement& placement, Points points, double reach) {
+GeometryMatch matchAt(const Placement& placement, Points points) {
     GeometryMatch match{{}, 0, 0, placement};
-    gather(match, points, reach);
+    gather(match, points);
     return match;
 }
 

@@ -44,9 +44,8 @@ struct SimilarityLimits {
     double pointError;
 };
 
-/// The points that have a candidate within `reach` pixels of where `placement` puts them.
-GeometryMatch matchAt(const Placement& placement, std::span<TexturePoint* const> points,
-                      double reach = 1);
+/// The points that have a candidate within a pixel of where `placement` puts them.
+GeometryMatch matchAt(const Placement& placement, std::span<TexturePoint* const> points);
 /// Tries the placement that each candidate implies, and then lets those that agree turn and scale
 /// the best.
 GeometryMatch matchTranslation(std::span<TexturePoint* const> points);

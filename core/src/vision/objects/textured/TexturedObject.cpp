@@ -15,20 +15,14 @@ namespace {
 constexpr double kInitialVelocityVariance = 0.1;
 /// Of a point at the region's border.
 constexpr double kLeastWeight = 0.5;
-/// Even large objects may have few corners.
-constexpr double kMostNeeded = 3;
 /// In pixels: a point that has moved farther on the ground is no part of it.
 constexpr double kToldApart = 1;
 constexpr double kMotionGain = 0.2;
-/// The points that must agree, at least: while the object is tracked, and to find it again, when
-/// they must also be a share of its own.
+/// The points that must agree, at least: while the object is tracked, and to find it again.
 constexpr std::size_t kFewestTracked = 2;
 constexpr std::size_t kFewestFound = 4;
-constexpr std::size_t kFoundDivisor = 4;
 /// To find it again by points that may be the ground's. Two agree by chance.
 constexpr std::size_t kFewestUnproven = 3;
-/// Of the region's shorter side, for neighbouring corners are found together by mistake.
-constexpr double kLeastSpan = 0.5;
 /// How much of a point's new place on the object is believed at once.
 constexpr double kYield = 0.1;
 /// The misses that a blob survives before it is confirmed.
@@ -52,15 +46,6 @@ bool isApart(const Vector& a, const Vector& b) {
 bool hasLeftGround(const TexturePoint& point) {
     return point.feature.getType() == kCorner &&
            isApart(point.candidates.front().feature.getPosition(), point.ground);
-}
-
-/// How far apart the points of a match lie on the object.
-double spanOf(const GeometryMatch& match) {
-    double span = 0;
-    for (const GeometryMatch::Pair& pair : match.pairs) {
-        span = std::max(span, squaredDistance(pair.point->offset, match.pairs[0].point->offset));
-    }
-    return std::sqrt(span);
 }
 
 bool isMatched(const TexturePoint& point) {
@@ -118,7 +103,7 @@ double TexturedObject::getMinimumFeatureMatchScore() const {
 
 double TexturedObject::minimumScore(bool reacquiring) const {
     if (_settings.minimumFeatureMatchScore >= 0) return _settings.minimumFeatureMatchScore;
-    return std::max(std::min(areaOf(_region) / MINIMUM_MATCH_COUNT_DIVISOR, kMostNeeded),
+    return std::max(areaOf(_region) / MINIMUM_MATCH_COUNT_DIVISOR,
                     reacquiring ? MINIMUM_REACQUIRE_MATCH_COUNT : MINIMUM_MATCH_COUNT);
 }
 
@@ -249,14 +234,10 @@ GeometryMatch TexturedObject::matchPoints(const std::vector<PointStruct*>& point
 }
 
 bool TexturedObject::isEnough(const GeometryMatch& match) const {
-    if (match.score < minimumScore(!isTracked())) return false;
     // Some turn and scale suit any two points.
     const std::size_t needless = _settings.useSimilarityTransform ? 1 : 0;
-    if (isTracked()) return match.pairs.size() >= kFewestTracked + needless;
-    const std::size_t proven = std::ranges::count_if(_cornerPoints, &PointStruct::isProven) +
-                               std::ranges::count_if(_blobPoints, &PointStruct::isProven);
-    return match.pairs.size() >= std::max(kFewestFound, proven / kFoundDivisor) + needless &&
-           spanOf(match) >= std::min(_region.getWidth(), _region.getHeight()) * kLeastSpan;
+    return match.score >= minimumScore(!isTracked()) &&
+           match.pairs.size() >= (isTracked() ? kFewestTracked : kFewestFound) + needless;
 }
 
 double TexturedObject::findGeometryMatch() {
@@ -299,11 +280,7 @@ void TexturedObject::adoptPairs(const GeometryMatch& match) {
             point->weight = 1;
             point->offset = point->offset * (1 - kYield) + (seen - _position) * kYield;
         }
-        if (candidate->status == PointStruct::TRACKED_CORNER) {
-            point->status = PointStruct::TRACKED_CORNER;
-        } else {
-            point->status = PointStruct::MATCHED;
-        }
+        point->status = candidate->status;
         point->matchedFeature = candidate->feature;
     }
 }
