@@ -62,8 +62,10 @@ std::vector<double> readRest(TextScanner& scanner) {
     return values;
 }
 
-/// One value stands for all if they are equal.
+/// One value stands for all if they are equal, and 0 for none.
 std::span<const double> shorten(const std::vector<double>& values) {
+    static constexpr double kNone = 0;
+    if (values.empty()) return {&kNone, 1};
     const bool areEqual = std::ranges::adjacent_find(values, std::not_equal_to()) == values.end();
     return std::span(values).first(areEqual ? 1 : values.size());
 }
@@ -74,11 +76,11 @@ bool lengthen(std::vector<double>& values, std::size_t count) {
     return values.size() == count;
 }
 
-/// A count, and that many matrices.
+/// A count, and that many matrices. No cluster is without images.
 template <class Matrix>
 bool readMatrices(TextScanner& scanner, std::vector<Matrix>& matrices) {
     int count = 0;
-    if (!readCount(scanner, count)) return false;
+    if (!readCount(scanner, count) || count == 0) return false;
     while (count-- > 0) {
         if (!readFinite(scanner, entriesOf(matrices.emplace_back()))) return false;
     }

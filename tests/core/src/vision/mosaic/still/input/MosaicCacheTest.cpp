@@ -94,6 +94,11 @@ TEST_F(MosaicCacheTest, KeepsEachKindOfEntryAndMissesThoseThatAreDamaged) {
     EXPECT_EQ(foundMaps, maps);
     EXPECT_EQ(foundLenses, lenses);
     expectSoundOnlyWhole(loadMaps);
+    cache.saveClusterHomographies(key, {}, {});
+    EXPECT_FALSE(loadMaps());
+    cache.saveGeometry(key, {});
+    ClusterGeometry none;
+    EXPECT_FALSE(cache.loadGeometry(key, none));
 
     ClusterGeometry geometry{
         {tnl_matrix_3x4::Random(), {}}, {1, 2, 3, 4}, {0.5, 0.25}, tnl_matrix_4x4::Random()};
