@@ -71,16 +71,24 @@ bool readFocalLength(ImageMetadata& record, const ImageTagReader& main) {
     constexpr double kFilmLength = 36;  // millimetres, along the longer side of the picture
     constexpr int kInches = 2;
     const ImageTagReader tags = main.getDirectory(Tag::ExifDirectory);
+    // Programs that scale, turn or crop a picture keep the tags of the camera's own.
+    int width = tags.getPixels(Tag::ExifImageWidth).value_or(0);
+    int height = tags.getPixels(Tag::ExifImageHeight).value_or(0);
+    if (width <= 0 || height <= 0) std::tie(width, height) = std::tie(record.width, record.height);
+    const auto [ownShorter, ownLonger] = std::minmax({width, height});
+    const auto [shorter, longer] = std::minmax({record.width, record.height});
+    const double scale = std::max(1.0 * shorter / ownShorter, 1.0 * longer / ownLonger);
+
     if (const int equivalent = tags.getShort(Tag::FocalLengthIn35mmFilm).value_or(0)) {
-        record.focalLengthX = record.focalLengthY =
-            std::max(record.width, record.height) / kFilmLength * equivalent;
+        record.focalLengthX = record.focalLengthY = scale * ownLonger / kFilmLength * equivalent;
         return true;
     }
 
     std::optional<int> unit = tags.getShort(Tag::FocalPlaneResolutionUnit);
     if (!unit) unit = main.getShort(Tag::ResolutionUnit);
     const double millimetresPerUnit = unit.value_or(kInches) == kInches ? 25.4 : 10;
-    const double length = tags.getRational(Tag::FocalLength).value_or(0) / millimetresPerUnit;
+    const double length =
+        scale * tags.getRational(Tag::FocalLength).value_or(0) / millimetresPerUnit;
     const double x = length * tags.getRational(Tag::FocalPlaneXResolution).value_or(0);
     const double y = length * tags.getRational(Tag::FocalPlaneYResolution).value_or(0);
     if (x == 0 || y == 0) return false;

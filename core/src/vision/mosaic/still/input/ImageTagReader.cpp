@@ -95,6 +95,11 @@ std::optional<int> ImageTagReader::getShort(Tag tag) const {
     return firstOf(getNumbers(tag, kShort, 2));
 }
 
+std::optional<int> ImageTagReader::getPixels(Tag tag) const {
+    const std::vector<std::uint32_t> pixels = getNumbers(tag, kLong, 4);
+    return pixels.empty() ? getShort(tag) : std::optional<int>(pixels.front());
+}
+
 std::optional<double> ImageTagReader::getRational(Tag tag) const {
     return firstOf(getRationals(tag));
 }

@@ -22,6 +22,8 @@ enum class Tag : std::uint16_t {
     ExifDirectory = 0x8769,
     GPSDirectory = 0x8825,
     FocalLength = 0x920A,
+    ExifImageWidth = 0xA002,
+    ExifImageHeight = 0xA003,
     FocalPlaneXResolution = 0xA20E,
     FocalPlaneYResolution = 0xA20F,
     FocalPlaneResolutionUnit = 0xA210,
@@ -41,6 +43,8 @@ public:
     std::optional<char> getChar(Tag tag) const;
     std::optional<int> getByte(Tag tag) const;
     std::optional<int> getShort(Tag tag) const;
+    /// Of either type that the standard allows for them.
+    std::optional<int> getPixels(Tag tag) const;
     std::optional<double> getRational(Tag tag) const;
     /// 0 / 0, which cameras write for a value they lack, ends the list, as any division by 0 does.
     std::vector<double> getRationals(Tag tag) const;

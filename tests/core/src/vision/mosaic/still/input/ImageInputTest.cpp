@@ -110,6 +110,25 @@ TEST_F(ImageInputTest, ReadsExifTags) {
     EXPECT_DOUBLE_EQ(readTagged(plane + " -FocalPlaneResolutionUnit=3", false).focalLengthX, 1270);
 }
 
+TEST_F(ImageInputTest, ChangedPicturesKeepTheTagsOfTheCamerasOwn) {
+    const std::pair<const char*, double> changes[] = {
+        {"-ExifImageWidth=1280 -ExifImageHeight=960", 0.5},  // scaled
+        {"-ExifImageWidth=960 -ExifImageHeight=1280", 0.5},  // and turned
+        {"-ExifImageWidth=960 -ExifImageHeight=480", 1},     // cropped
+        {"-ExifImageWidth=0 -ExifImageHeight=0", 1},
+    };
+    for (const auto& [size, scale] : changes) {
+        const std::string tags = std::string("-FocalLength=5 -FocalPlaneXResolution=2540 ") + size;
+        EXPECT_DOUBLE_EQ(readTagged(tags + " -FocalPlaneYResolution=2540", false).focalLengthX,
+                         500 * scale)
+            << size;
+    }
+    EXPECT_DOUBLE_EQ(
+        readTagged("-FocalLengthIn35mmFormat=18 -ExifImageWidth=960 -ExifImageHeight=480", false)
+            .focalLengthX,
+        480);
+}
+
 TEST_F(ImageInputTest, InterpolatesTimedTextTagsInDecimalAndWithTheirSigns) {
     const std::string tags =
         "PrevLat:-0.30.36.0\nPrevLon:012.08.09.0\nPrevGPSAlt:1000\nPrevBarAlt:200\n"
