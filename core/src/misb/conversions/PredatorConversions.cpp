@@ -53,16 +53,45 @@ double toCompass(double degrees) {
     return wrapped < 0 ? wrapped + 360 : wrapped;
 }
 
+Position centerOf(const Predator& set) {
+    return {valueOf(set, &Predator::getFrameCenterLatitude),
+            valueOf(set, &Predator::getFrameCenterLongitude),
+            valueOf(set, &Predator::getFrameCenterElevation)};
+}
+
+Position deviceOf(const Predator& set) {
+    return {valueOf(set, &Predator::getDeviceLatitude), valueOf(set, &Predator::getDeviceLongitude),
+            valueOf(set, &Predator::getDeviceAltitude)};
+}
+
+/// Whether the set's frame centre lies in a direction from the device.
+bool hasCenterAt(double azimuth, const Predator& set) {
+    constexpr double kTolerance = 30;
+    constexpr double kFurthest = 0.5;  // about 50 km: beyond, it is no view but a placeholder
+    const Position device = deviceOf(set), center = centerOf(set);
+    if (!device.isComplete() || !center.isComplete()) return false;
+    const double north = *center.latitude - *device.latitude;
+    const double east = wrapLongitude(*center.longitude - *device.longitude) *
+                        std::cos(ConversionUtilities::convertDegreesToRadians(*device.latitude));
+    return std::hypot(north, east) < kFurthest &&
+           std::abs(std::remainder(angleOf(east, north) - azimuth, 360)) < kTolerance;
+}
+
 /// Where the camera looks. The angle to north is its azimuth plus 90 degrees, and the obliquity
 /// angle 180 degrees less its elevation. But many producers write the azimuth and the elevation as
-/// they are, which shows in an obliquity angle below 90 degrees.
+/// they are, which shows in an obliquity angle below 90 degrees. Others do so with one of the two,
+/// which shows in the frame centre, unless that is about straight below.
 struct Pointing {
     explicit Pointing(const Predator& set)
         : azimuth(valueOf(set, &Predator::getAngleToNorth)),
           elevation(valueOf(set, &Predator::getObliquityAngle)) {
-        if (elevation && *elevation < 90) return;
-        if (azimuth) *azimuth -= 90;
-        if (elevation) *elevation = 180 - *elevation;
+        constexpr double kSteep = -80;
+        const bool isPlain = elevation && *elevation < 90;
+        if (elevation && !isPlain) *elevation = 180 - *elevation;
+        if (!azimuth) return;
+        double other = *azimuth - 90;
+        if (!isPlain) std::swap(*azimuth, other);
+        if (elevation.value_or(0) > kSteep && hasCenterAt(other, set)) azimuth = other;
     }
 
     std::optional<double> azimuth, elevation;
@@ -114,17 +143,6 @@ Position cornerOf(const Predator& set, Predator::CornerPointEnum corner) {
     if (set.getCornerLatitude(degrees, corner)) position.latitude = degrees;
     if (set.getCornerLongitude(degrees, corner)) position.longitude = degrees;
     return position;
-}
-
-Position centerOf(const Predator& set) {
-    return {valueOf(set, &Predator::getFrameCenterLatitude),
-            valueOf(set, &Predator::getFrameCenterLongitude),
-            valueOf(set, &Predator::getFrameCenterElevation)};
-}
-
-Position deviceOf(const Predator& set) {
-    return {valueOf(set, &Predator::getDeviceLatitude), valueOf(set, &Predator::getDeviceLongitude),
-            valueOf(set, &Predator::getDeviceAltitude)};
 }
 
 /// Producers write it in any form of ISO 8601, also with the zone.

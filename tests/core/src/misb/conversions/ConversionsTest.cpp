@@ -143,9 +143,16 @@ std::string platformEventOf(const PredatorMetadata& predator) {
 }
 
 TEST(Conversions, PredatorAnglesAreReadInEitherConvention) {
-    for (const auto& [angleToNorth, obliquity] : {std::pair{214.5F, 217.5F}, {124.5F, -37.5F}}) {
+    for (const auto& [angleToNorth, obliquity, isMixed] : {std::tuple{214.5F, 217.5F, false},
+                                                           {124.5F, -37.5F, false},
+                                                           {124.5F, 217.5F, true},
+                                                           {214.5F, -37.5F, true}}) {
         PredatorMetadata predator;
         predator.update(makeCamera());
+        if (isMixed) {  // only the frame centre tells
+            predator.setFrameCenterLatitude(-16.51);
+            predator.setFrameCenterLongitude(-179.995);
+        }
         predator.setAngleToNorth(angleToNorth);
         predator.setObliquityAngle(obliquity);
         Camera camera;
