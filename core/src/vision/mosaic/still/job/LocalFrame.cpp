@@ -1,8 +1,7 @@
 #include "core/src/vision/mosaic/still/job/LocalFrame.h"
 
-#include <cmath>
-
 #include "libs/numerics/tnl_exception.h"
+#include "libs/numerics/tnl_median.h"
 #include "quarnel/gis/Geodesy.h"
 
 namespace quarnel::vision::sim {
@@ -16,15 +15,18 @@ std::optional<gis::GeoCoordinate> getPosition(const ImageMetadata& record) {
 
 LocalFrame LocalFrame::centredOn(std::span<const gis::GeoCoordinate> places,
                                  const Geodesy* geodesy) {
-    // Longitudes count from the first, so that a survey may cross the antimeridian.
-    const double meridian = places.front().getLongitude();
-    tnl_vector_2 mean = tnl_vector_2::Zero();
+    // Unlike longitudes, these coordinates have no edge.
+    std::vector<double> x, y, z;
     for (const gis::GeoCoordinate& place : places) {
-        mean +=
-            tnl_vector_2(place.getLatitude(), std::remainder(place.getLongitude() - meridian, 360));
+        const Point<double> ecef = Geodesy::convertEllipsoidGeodeticToECEF(place);
+        x.push_back(ecef.getX());
+        y.push_back(ecef.getY());
+        z.push_back(ecef.getZ());
     }
-    mean /= static_cast<double>(places.size());
-    return {{mean[0], std::remainder(meridian + mean[1], 360), 0}, geodesy};
+    gis::GeoCoordinate origin =
+        Geodesy::convertECEFtoEllipsoidGeodetic({tnl_median(x), tnl_median(y), tnl_median(z)});
+    origin.setAltitude(0);
+    return {origin, geodesy};
 }
 
 tnl_vector_3 LocalFrame::toENU(const gis::GeoCoordinate& place) const {

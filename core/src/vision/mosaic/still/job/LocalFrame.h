@@ -19,7 +19,7 @@ public:
     LocalFrame(const gis::GeoCoordinate& origin, const gis::Geodesy* geodesy)
         : _origin(origin), _geodesy(geodesy) {}
 
-    /// The frame at the mean latitude and longitude of one place or more, at height 0.
+    /// The frame amid one place or more, at height 0. A few wild ones do not move it.
     static LocalFrame centredOn(std::span<const gis::GeoCoordinate> places,
                                 const gis::Geodesy* geodesy);
 

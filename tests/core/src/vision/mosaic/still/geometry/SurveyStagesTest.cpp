@@ -341,6 +341,17 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
 }
 
+TEST_F(SurveyStages, AnotherFlightsAltitudesDoNotTiltTheMosaic) {
+    const std::vector<ImageMetadata> placed = results.images.records;
+    for (const double shift : {3.0, -3.0}) {
+        for (std::size_t i = 6; i < placed.size(); ++i) {
+            results.images.records[i].altitude = placed[i].altitude + shift;
+        }
+        georegister();
+        EXPECT_LT(measureWorstError(), 5) << shift;
+    }
+}
+
 TEST_F(SurveyStages, PositionsThatErrByMetresAreTold) {
     georegister();
     EXPECT_EQ(context.problems, "");
@@ -431,7 +442,7 @@ TEST_F(SurveyStages, GroundThatRepeatsItselfMisplacesNoImage) {
 
 TEST_F(SurveyStages, AnImageWithAWrongPositionJoinsTheOthersByItsPairs) {
     const double latitude = results.images.records[5].latitude;
-    for (const double degreesOff : {0.02, 0.00015}) {  // 2 km, and 17 m
+    for (const double degreesOff : {-100.0, 0.02, 0.00015}) {  // 11,000 km, 2 km and 17 m
         SCOPED_TRACE(degreesOff);
         context.problems.clear();
         results.images.records[5].latitude = latitude + degreesOff;
