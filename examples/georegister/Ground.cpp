@@ -2,13 +2,17 @@
 
 #include <quarnel/gis/DigitalTerrainElevationData.h>
 
+#include <algorithm>
 #include <cmath>
+#include <deque>
 #include <numbers>
+#include <optional>
 
 #include "Footprint.h"
 #include "Require.h"
 
 using namespace quarnel;
+using gis::CameraMetadata;
 using gis::GeoCoordinate;
 using gis::Geodesy;
 
@@ -16,14 +20,65 @@ namespace {
 
 constexpr double kCachedDegrees = 0.2;
 
-class LevelGround : public gis::DigitalElevationModel {
-public:
-    explicit LevelGround(double height) : _height(height) { _initialized = true; }
+constexpr auto kGroundPoints = {&CameraMetadata::getImageCenter, &CameraMetadata::getImageUpperLeft,
+                                &CameraMetadata::getImageUpperRight,
+                                &CameraMetadata::getImageLowerRight,
+                                &CameraMetadata::getImageLowerLeft};
 
-    LevelGround* clone() const override { return new LevelGround(*this); }
+/// Goes by the distances of the ground points, which shrink as the ground rises towards the camera.
+/// Nothing without any, or if they are about straight below.
+std::optional<double> findHeight(const CameraMetadata& camera) {
+    constexpr double kLeastDistance = 0.05;  // of the altitude
+    CameraMetadata atSeaLevel;
+    gis::FourCorners footprint;
+    footprint.initialize(nullptr);
+    if (!footprint.update(camera) || !footprint.get(atSeaLevel)) return std::nullopt;
+
+    GeoCoordinate sensor;
+    camera.getCameraLocation(sensor);
+    double products = 0, squares = 0;
+    for (const auto get : kGroundPoints) {
+        GeoCoordinate stated, lower;
+        if (!(camera.*get)(stated) || !isKnown(stated) || !(atSeaLevel.*get)(lower)) continue;
+        const Point<double> a = Geodesy::convertEllipsoidGeodeticToNED(sensor, stated);
+        const Point<double> b = Geodesy::convertEllipsoidGeodeticToNED(sensor, lower);
+        products += a.getX() * b.getX() + a.getY() * b.getY();
+        squares += b.getX() * b.getX() + b.getY() * b.getY();
+    }
+    const double altitude = sensor.getAltitude();
+    if (!(std::sqrt(squares) > kLeastDistance * altitude)) return std::nullopt;
+    return altitude * (1 - products / squares);
+}
+
+}  // namespace
+
+/// Is as high at each place as where the camera looked near there, and at sea level before that.
+class Ground::Seen : public gis::DigitalElevationModel {
+public:
+    Seen() { _initialized = true; }
+
+    bool isEmpty() const { return _places.empty(); }
+    void add(const GeoCoordinate& place) {
+        constexpr std::size_t kMost = 1000;
+        _places.push_back(place);
+        if (_places.size() > kMost) _places.pop_front();
+    }
+
+    Seen* clone() const override { return new Seen(*this); }
     bool initialize(const std::string&, double) override { return true; }
-    bool getElevation(double& elevation, double, double, bool) override {
-        elevation = _height;
+    bool getElevation(double& elevation, double latitude, double longitude, bool) override {
+        constexpr double kReach = 30 / 111e3;  // 30 m, in degrees of latitude
+        const double shrinkage = std::cos(latitude * std::numbers::pi / 180);
+        double sum = 0, weights = 0;
+        for (const GeoCoordinate& place : _places) {
+            const double north = (place.getLatitude() - latitude) / kReach;
+            const double east =
+                std::remainder(place.getLongitude() - longitude, 360) * shrinkage / kReach;
+            const double weight = std::pow(1 + north * north + east * east, -2);
+            sum += weight * place.getAltitude();
+            weights += weight;
+        }
+        elevation = isEmpty() ? 0 : sum / weights;
         return true;
     }
     bool getElevations(std::vector<short>&, unsigned int&, double&, double&, GeoCoordinate&,
@@ -32,34 +87,14 @@ public:
     }
 
 private:
-    double _height;
+    std::deque<GeoCoordinate> _places;
 };
-
-/// Whether the angles look far away from the frame centre. Producers of Predator sets disagree on
-/// what their angles mean, but not on their ground points.
-bool contradictsItself(const gis::CameraMetadata& camera) {
-    constexpr double kRadiansPerDegree = std::numbers::pi / 180;
-    constexpr double kLargestMiss = 30 * kRadiansPerDegree;
-    GeoCoordinate sensor, centre;
-    double azimuth = 0, elevation = 0;
-    if (!camera.getCameraLocation(sensor) || !camera.getImageCenter(centre) || !isKnown(centre) ||
-        !camera.getCameraAzimuthAngle(azimuth) || !camera.getCameraElevationAngle(elevation)) {
-        return false;
-    }
-    azimuth *= kRadiansPerDegree;
-    elevation *= kRadiansPerDegree;
-    const Point<double> boresight(std::cos(elevation) * std::cos(azimuth),
-                                  std::cos(elevation) * std::sin(azimuth), -std::sin(elevation));
-    Point<double> toCentre = Geodesy::convertEllipsoidGeodeticToNED(sensor, centre);
-    return toCentre.normalize() && toCentre.dot(boresight) < std::cos(kLargestMiss);
-}
-
-}  // namespace
 
 Ground::Ground(const std::string& geoidFolder, const std::string& terrainFolder)
     : _terrainFolder(terrainFolder) {
     if (terrainFolder.empty()) {
-        _model = std::make_unique<LevelGround>(0);
+        _model = std::make_unique<Seen>();
+        _seen = static_cast<Seen*>(_model.get());
     } else {
         _model = std::make_unique<gis::DigitalTerrainElevationData>();
         require(_model->initialize(terrainFolder, kCachedDegrees), terrainFolder, "holds no DTED");
@@ -69,31 +104,38 @@ Ground::Ground(const std::string& geoidFolder, const std::string& terrainFolder)
     _footprint.initialize(&_geodesy);
 }
 
-void Ground::settleUnder(const gis::CameraMetadata& camera) {
-    if (_settled) return;
-    GeoCoordinate centre;
-    const bool hasCentre = camera.getImageCenter(centre) && isKnown(centre);
-    if (!_terrainFolder.empty()) {
-        _settled = hasCentre || (camera.getCameraLocation(centre) && isKnown(centre));
-        double height = 0;
-        require(!_settled || _model->getElevation(height, centre.getLatitude(),
-                                                  centre.getLongitude(), false),
+Ground::~Ground() = default;
+
+bool Ground::isHeightKnown() const {
+    return !_seen || !_seen->isEmpty();
+}
+
+void Ground::lookAt(const CameraMetadata& camera) {
+    GeoCoordinate place;
+    const bool hasPlace = std::ranges::any_of(
+        kGroundPoints, [&](auto get) { return (camera.*get)(place) && isKnown(place); });
+    double height = 0;
+    if (!_seen) {
+        if (_checked) return;
+        if (!hasPlace) camera.getCameraLocation(place);
+        require(_model->getElevation(height, place.getLatitude(), place.getLongitude(), false),
                 _terrainFolder, "has no terrain where the flight begins");
-    } else if (hasCentre && centre.isAltitudeSet() && std::isfinite(centre.getAltitude())) {
-        auto level = std::make_unique<LevelGround>(
-            _geodesy.getHeight(centre, camera.getFrameCenterVerticalDatum(), Geodesy::GEOID));
-        _geodesy.setDigitalElevationModel(level.get());
-        _model = std::move(level);
-        _settled = true;
+        _checked = true;
+    } else if (hasPlace) {
+        constexpr double kLeastHeight = 1;  // 0 often stands for one that is not known
+        if (place.isAltitudeSet()) {
+            height =
+                _geodesy.getHeight(place, camera.getFrameCenterVerticalDatum(), Geodesy::GEOID);
+        }
+        const bool isStated = std::abs(height) >= kLeastHeight && std::isfinite(height);
+        if (const auto found = isStated ? std::optional(height) : findHeight(camera)) {
+            place.setAltitude(*found);
+            _seen->add(place);
+        }
     }
 }
 
-gis::CameraMetadata Ground::completed(gis::CameraMetadata camera, const Size& size) const {
-    if (contradictsItself(camera)) {
-        camera.clear(gis::CameraMetadata::CAMERA_AZIMUTH_ANGLE);
-        camera.clear(gis::CameraMetadata::CAMERA_ELEVATION_ANGLE);
-        camera.clear(gis::CameraMetadata::CAMERA_ROLL_ANGLE);
-    }
+CameraMetadata Ground::completed(CameraMetadata camera, const Size& size) const {
     _footprint.repairMetadata(camera, double(size.getWidth()) / size.getHeight(), true);
     if (GeoCoordinate location; camera.getCameraLocation(location) && isKnown(location)) {
         location.setAltitude(

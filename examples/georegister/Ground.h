@@ -7,15 +7,18 @@
 #include <memory>
 #include <string>
 
-/// The Earth under a flight: the geoid, and either terrain or level ground.
+/// The Earth under a flight: the geoid, and either terrain or what the camera's records tell.
 class Ground {
 public:
-    /// Without a terrain folder the ground is level. Throws when either folder is of no use.
+    /// Throws when either folder is of no use. The terrain's may be empty.
     Ground(const std::string& geoidFolder, const std::string& terrainFolder);
+    ~Ground();
 
-    /// Level ground lies at the height of the first frame centre that has one, and until then at
-    /// sea level. Throws when there is terrain, but none where the flight begins.
-    void settleUnder(const quarnel::gis::CameraMetadata& camera);
+    /// Learns how high the ground is from a completed record. Throws when there is terrain, but
+    /// none where the flight begins.
+    void lookAt(const quarnel::gis::CameraMetadata& camera);
+    /// False while no record has told the height, and the ground is taken for sea level.
+    bool isHeightKnown() const;
     /// Fills in what follows from the rest, and gives the camera's altitude above the geoid.
     quarnel::gis::CameraMetadata completed(quarnel::gis::CameraMetadata camera,
                                            const quarnel::Size& size) const;
@@ -23,9 +26,12 @@ public:
     quarnel::gis::FourCorners* footprint() { return &_footprint; }
 
 private:
+    class Seen;
+
     std::string _terrainFolder;
     std::unique_ptr<quarnel::gis::DigitalElevationModel> _model;
+    Seen* _seen = nullptr;  ///< The model, if it is not terrain.
     quarnel::gis::Geodesy _geodesy;
     quarnel::gis::FourCorners _footprint;
-    bool _settled = false;
+    bool _checked = false;
 };

@@ -80,9 +80,9 @@ private:
 
     void addMetadata(const gis::CameraMetadata& received, const Size& size,
                      std::uint64_t timestamp) {
-        _ground.settleUnder(received);
         gis::CameraMetadata camera = _ground.completed(received, size);
         if (!camera.isCameraPoseSet()) return;
+        _ground.lookAt(camera);
         if (!_optimizer.isInitialized()) {
             _optimizer.setFrameRate(_clock.frameRate());
             require(_optimizer.initialize(size, _ground.footprint()) == MetadataOptimizer::SUCCESS,
@@ -99,6 +99,7 @@ private:
         }
         for (bool registered = false;
              _optimizer.getOptimalMetadata(camera, registered) == MetadataOptimizer::SUCCESS;) {
+            registered &= _ground.isHeightKnown();
             _lines.correct(camera, registered);
             _registered += registered;
         }

@@ -16,7 +16,9 @@ ProcessResult georegister(Arguments arguments) {
 
 TEST(GeoregisterTest, PrintsEachFrameWithItsCorrection) {
     constexpr int kFirstWithMetadata = 5;
-    const Flight flight("--seconds 12 --rate 10 --gap 0 0.5");
+    constexpr double kTolerance =
+        60;  // metres: the middle of a footprint is not what its centre shows
+    const Flight flight("--seconds 12 --rate 10 --gap 0 0.5 --unknown-height");
     for (const Arguments& arguments :
          {Arguments{flight.video(), "--dted", flight.terrain()}, Arguments{flight.video()}}) {
         const ProcessResult result = georegister(arguments);
@@ -28,6 +30,13 @@ TEST(GeoregisterTest, PrintsEachFrameWithItsCorrection) {
             ASSERT_EQ(frame, std::ssize(attitudes));
             EXPECT_EQ(registered, frame >= kFirstWithMetadata);
             for (double& angle : attitudes.emplace_back()) columns >> angle;
+            double longitude = 0, latitude = 0;
+            columns >> longitude >> latitude;
+            const gis::GeoCoordinate& centre = flight.truth().at(frame).ground.at(4);
+            const gis::GeoCoordinate found(latitude, longitude, centre.getAltitude());
+            if (registered) {
+                EXPECT_LT(gis::Geodesy::getEllipsoidDistance(found, centre), kTolerance) << frame;
+            }
         }
         const std::vector<double> steps = flight.errorsOf(attitudes).frameToFrame;
         EXPECT_THAT(std::vector(steps.begin() + kFirstWithMetadata + 1, steps.end()),

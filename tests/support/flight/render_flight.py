@@ -128,6 +128,7 @@ def parse_options():
     parser.add_argument("--noise", type=float, default=0.5, help="degrees, on each angle of each frame")
     parser.add_argument("--bias", type=float, default=0, help="degrees, on each angle")
     parser.add_argument("--hill", type=float, default=80, help="metres")
+    parser.add_argument("--unknown-height", action="store_true", help="the frame centre's is 0")
     parser.add_argument("--hover", type=float, nargs=2, default=(0, 0), help="from and to")
     parser.add_argument("--gap", type=float, nargs=2, default=(0, 0), help="without metadata")
     parser.add_argument("--cut", type=float, default=np.inf, help="when the view jumps")
@@ -166,7 +167,8 @@ def main(options):
         truth.append([*angles, *ties.reshape(5, 9).T.ravel()])
         received = angles + options.bias + random.normal(0, options.noise, 3)
         is_lost = options.gap[0] <= seconds < options.gap[1]
-        sets.append(None if is_lost else datalink_set(round(seconds * 1e6), place, received, ground[:, 10, 17]))
+        centre = ground[:, 10, 17] * [1, 1, not options.unknown_height]
+        sets.append(None if is_lost else datalink_set(round(seconds * 1e6), place, received, centre))
 
     encoder.stdin.close()
     assert encoder.wait() == 0
