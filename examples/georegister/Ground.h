@@ -4,6 +4,7 @@
 #include <quarnel/gis/FourCorners.h>
 #include <quarnel/gis/Geodesy.h>
 
+#include <deque>
 #include <memory>
 #include <string>
 
@@ -12,13 +13,12 @@ class Ground {
 public:
     /// Throws when either folder is of no use. The terrain's may be empty.
     Ground(const std::string& geoidFolder, const std::string& terrainFolder);
-    ~Ground();
 
     /// Learns how high the ground is from a completed record. Throws when there is terrain, but
     /// none where the flight begins.
     void lookAt(const quarnel::gis::CameraMetadata& camera);
     /// False while no record has told the height, and the ground is taken for sea level.
-    bool isHeightKnown() const;
+    bool isHeightKnown() const { return !_places.empty(); }
     /// Fills in what follows from the rest, and gives the camera's altitude above the geoid.
     quarnel::gis::CameraMetadata completed(quarnel::gis::CameraMetadata camera,
                                            const quarnel::Size& size) const;
@@ -26,12 +26,9 @@ public:
     quarnel::gis::FourCorners* footprint() { return &_footprint; }
 
 private:
-    class Seen;
-
     std::string _terrainFolder;
+    std::deque<quarnel::gis::GeoCoordinate> _places;  ///< Where the ground's height is known.
     std::unique_ptr<quarnel::gis::DigitalElevationModel> _model;
-    Seen* _seen = nullptr;  ///< The model, if it is not terrain.
     quarnel::gis::Geodesy _geodesy;
     quarnel::gis::FourCorners _footprint;
-    bool _checked = false;
 };
