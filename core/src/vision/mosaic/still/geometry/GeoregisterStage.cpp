@@ -145,29 +145,6 @@ constexpr double kClearSlope = 10;
 /// A flight along one line leaves open how the ground slopes across it, but rarely by more.
 constexpr double kUsualSlope = 0.05;
 
-/// A changed battery or another drone shifts all altitudes from there on. Such a leap passes for a
-/// slope, but a slope also shows between the other successive pictures.
-void removeLeaps(const Eigen::MatrixX2d& places, Eigen::VectorXd& rises) {
-    constexpr int kRounds = 20;
-    constexpr double kLeastError = 0.05;  // in metres, as is the next
-    constexpr double kUsualError = 0.3;
-    constexpr double kLeap = 6;  // times the median error
-    const Eigen::Index last = rises.size() - 1;
-    const Eigen::MatrixX2d ways = places.bottomRows(last) - places.topRows(last);
-    const Eigen::VectorXd climbs = rises.tail(last) - rises.head(last);
-    Eigen::VectorXd errors = Eigen::VectorXd::Ones(last);
-    for (int round = 0; round < kRounds; ++round) {  // towards the slope of least absolute errors
-        const Eigen::VectorXd weights = errors.cwiseAbs().cwiseMax(kLeastError).cwiseInverse();
-        const Eigen::Matrix2Xd weighted = ways.transpose() * weights.asDiagonal();
-        errors = climbs - ways * (weighted * ways).ldlt().solve(weighted * climbs);
-    }
-    const Eigen::VectorXd sizes = errors.cwiseAbs();
-    const double usual = std::max(tnl_median(std::vector(sizes.begin(), sizes.end())), kUsualError);
-    for (Eigen::Index i = 0; i < last; ++i) {
-        if (sizes[i] > kLeap * usual) rises.tail(last - i).array() -= errors[i];
-    }
-}
-
 /// How steeply the fixes rise against the cameras, to the east and to the north.
 tnl_vector_2 findSlope(const ClusterGeometry& geometry, const Placement& placement) {
     const auto count = static_cast<Eigen::Index>(placement.inliers.size());
@@ -182,7 +159,6 @@ tnl_vector_2 findSlope(const ClusterGeometry& geometry, const Placement& placeme
         places.row(i) = centre.head<2>();
         rises[i] = fix.enu.z() - centre.z();
     }
-    removeLeaps(places, rises);
     places.rowwise() -= places.colwise().mean().eval();
     rises.array() -= rises.mean();
 
@@ -190,10 +166,16 @@ tnl_vector_2 findSlope(const ClusterGeometry& geometry, const Placement& placeme
     const tnl_matrix_2x2 squares = places.transpose() * places +
                                    variance / std::pow(kUsualSlope, 2) * tnl_matrix_2x2::Identity();
     const tnl_vector_2 slope = squares.ldlt().solve(places.transpose() * rises);
-    const double beside = (rises - places * slope).squaredNorm();
+    const Eigen::VectorXd rest = rises - places * slope;
+    const double beside = rest.squaredNorm();
     const double byChance = beside / static_cast<double>(count - 3);
     const bool isClear = rises.squaredNorm() - beside > kClearSlope * 2 * byChance;
-    return isClear ? slope : tnl_vector_2::Zero();
+    // Altitudes that are off by a constant from some picture on, as after a change of battery, pass
+    // for a slope. But a true one also shows between the other successive pictures.
+    const auto sumSteps = [&](const Eigen::VectorXd& heights) {
+        return (heights.tail(count - 1) - heights.head(count - 1)).lpNorm<1>();
+    };
+    return isClear && sumSteps(rest) < sumSteps(rises) ? slope : tnl_vector_2::Zero();
 }
 
 /// Pictures of an even slope look like those of level ground, but the altitudes tell them apart.
