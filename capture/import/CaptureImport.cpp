@@ -126,8 +126,12 @@ void AlignStarts(std::vector<VCaptureFile>& files, std::optional<std::uint32_t> 
     }
 }
 
-std::optional<std::uint32_t> GetStartOfTake(const VDatabase& database) {
-    if (database.GetSequences().empty() || database.m_TimecodeData.empty()) return std::nullopt;
+/// The project's clock is that of its first take, to which the take `uid` may belong.
+std::optional<std::uint32_t> GetStartOfTake(const VDatabase& database, std::uint32_t uid) {
+    const auto& captures = database.GetImageFileSpecs().rows;
+    if (captures.empty() || database.m_TimecodeData.empty()) return std::nullopt;
+    const auto header = ReadCaptureFileInfo(captures.begin()->value.FileSpec).Header;
+    if (header && header->m_Uid != uid) return std::nullopt;
     const VTimecodeData& clock = database.m_TimecodeData.front();
     if (clock.BurnInFrame0 == VTimecodeData().BurnInFrame0) return std::nullopt;
     return clock.StartCaptureFrameNumber;
@@ -222,10 +226,6 @@ bool LocateTake(VCaptureFile& file) {
     return true;
 }
 
-VSensorData Describe(const VCaptureFile& file) {
-    return DescribeSensor(file.m_FirstFrame, file.m_Channel, file.m_Width, file.m_Height);
-}
-
 void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size_t frameCount) {
     if (file.m_PictureCount == 0) {
         VANTRACE_WARN("Fenra", "%s | Camera [%s] has no pictures: none in [%s] can be decoded.",
@@ -272,7 +272,8 @@ void AddTake(const std::shared_ptr<VDatabase>& database, std::vector<VCaptureFil
     for (const VCaptureFile* file : InChannelOrder(files)) {
         VANTRACE_INFO("Fenra", "%s | Add sequence [%s], multifile [%d], offset [%d]", kTitle,
                       file->m_Name, 0, file->m_StartOffset);
-        const VSensorData sensor = Describe(*file);
+        const VSensorData sensor =
+            DescribeSensor(file->m_FirstFrame, file->m_Channel, file->m_Width, file->m_Height);
         const SensorId id = AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
         if (!file->m_Drops.empty()) database->GetImageSequenceDrops().add(id, file->m_Drops);
         WarnOfLosses(*file, sensor.Name, frameCount);
@@ -297,19 +298,13 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     if (!files.empty()) firstFileProperties = files.front().m_Properties;
     if (!AreOfOneTake(files) || !IsRecorderSupported(files.front())) return false;
     std::ranges::for_each(files, WarnOfEarlyStart);
-    AlignStarts(files, GetStartOfTake(*m_Database));
+    AlignStarts(files, GetStartOfTake(*m_Database, files.front().m_Header.m_Uid));
     if (!std::ranges::all_of(files, LocateTake)) return false;
     const auto hasPictures = [](const VCaptureFile& file) { return file.m_PictureCount > 0; };
     const auto located = std::ranges::find_if(files, hasPictures);
     if (located == files.end()) {
         return Fail("%s | Unable to decode the first frame of the take in [%s]",
                     files.front().m_Name);
-    }
-
-    const auto isKnown = [&](const auto& file) { return HasSensor(*m_Database, Describe(file)); };
-    if (std::ranges::any_of(files, isKnown) ||
-        HasAnotherTake(*m_Database, files.front().m_Header.m_Uid)) {
-        return false;
     }
 
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");

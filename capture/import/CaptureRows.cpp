@@ -1,6 +1,5 @@
 #include "capture/import/CaptureRows.h"
 
-#include <algorithm>
 #include <filesystem>
 
 #include "capture/data/CaptureFileInfo.h"
@@ -36,30 +35,6 @@ VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, 
                            std::uint32_t height) {
     return {Vantrace::Format("pandrel.vesk.%s.channel.%d", frame.GetLoggerIdText(), channel),
             kSquarePixels, width, height};
-}
-
-bool HasSensor(const VDatabase& database, const VSensorData& sensor) {
-    const auto isIt = [&](const auto& row) { return row.value.Name == sensor.Name; };
-    if (std::ranges::none_of(database.GetSensors().rows, isIt)) return false;
-    VANTRACE_ERROR("Fenra",
-                   "The project has a take of camera [%s] already. Import another take into a "
-                   "project of its own.",
-                   sensor.Name);
-    return true;
-}
-
-bool HasAnotherTake(const VDatabase& database, std::uint32_t uid) {
-    const auto isOfAnother = [&](const auto& row) {
-        const std::string& path = row.value.FileSpec;
-        const auto header = ReadCaptureFileInfo(path).Header;
-        if (!header || header->m_Uid == uid) return false;
-        VANTRACE_ERROR("Fenra",
-                       "The project has a take already, of which [%s] is. Import another take into "
-                       "a project of its own.",
-                       path);
-        return true;
-    };
-    return std::ranges::any_of(database.GetImageFileSpecs().rows, isOfAnother);
 }
 
 SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,

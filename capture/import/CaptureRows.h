@@ -25,14 +25,6 @@ bool IsFirstTake(const VDatabase& database);
 VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, std::uint32_t width,
                            std::uint32_t height);
 
-/// Whether the project has a take of that camera already, which is logged as an error: the pictures
-/// of a second one would pass for those of another camera.
-bool HasSensor(const VDatabase& database, const VSensorData& sensor);
-
-/// Whether the project has pictures of another take than that with the identifier `uid`, which is
-/// logged as an error. Those that cannot be read now count as of the same.
-bool HasAnotherTake(const VDatabase& database, std::uint32_t uid);
-
 /// Adds a head camera whose first frame lies `startFrame` frames into its capture file. The project
 /// finds that again from any working folder.
 SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,

@@ -238,16 +238,14 @@ void FindDrops(TFiles& files, tmv_progress progress) {
     }
 }
 
-VSensorData Describe(const VChannelFile& file) {
-    const auto& [header, image] = *file.m_StartFrame;
-    return DescribeSensor(header, file.m_Channel, image.getWidth(), image.getHeight());
-}
-
 void AddSensor(VDatabase& database, const VChannelFile& file) {
     const int startFrame = file.m_Start + file.m_StartOffset;
     VANTRACE_INFO(kLog, "Add sequence [%s], multifile [%d], offset [%d]", file.m_Name, 0,
                   startFrame);
-    const SensorId id = AddCaptureSensor(database, Describe(file), file.m_Name, startFrame);
+    const auto& [header, image] = *file.m_StartFrame;
+    const VSensorData sensor =
+        DescribeSensor(header, file.m_Channel, image.getWidth(), image.getHeight());
+    const SensorId id = AddCaptureSensor(database, sensor, file.m_Name, startFrame);
     database.GetImageSequenceDrops().add_or_edit(id, file.m_Drops);
 }
 
@@ -266,11 +264,6 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     if (!all_of(files, DecodeStartFrame)) return false;
     VTimecodeData timecode = MakeTimecodeRecord(files.front().m_StartFrame->m_Header,
                                                 files.back().m_LtcRate, files.back().m_FrameRate);
-
-    const auto isKnown = [&](const auto& file) { return HasSensor(*m_Database, Describe(file)); };
-    if (std::ranges::any_of(files, isKnown) || HasAnotherTake(*m_Database, files.front().m_Uid)) {
-        return false;
-    }
 
     if (progress.is_cancelled() || !all_of(files, ReadLockPins)) return false;
     lockpinsAllZero = std::ranges::none_of(files, &VChannelFile::HasLockPins);

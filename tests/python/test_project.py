@@ -181,9 +181,11 @@ class ImportedProject(harness.TestCase):
         self.assertEqual(c3d.parameters["TIMECODE:TIMECODES"], [[10, 20, 38, 10]])
         self.assertEqual(c3d.parameters["TIMECODE:OFFSETS"], [[1]])
 
-    def test_a_second_take_is_refused(self):
-        self.assertFails("already", self.project.import_vesk_files, [self.capture])
-        self.assertEqual(self.project.n_cameras(), 1)
+    def test_a_second_take_is_added_with_a_warning(self):
+        with harness.captured(harness.STDERR) as log:
+            self.assertTrue(self.project.import_vesk_files([self.capture]))
+        self.assertIn("has a take already", log.text)
+        self.assertEqual(self.project.n_cameras(), 2)
 
     def test_a_long_call_releases_the_interpreter(self):
         # The export waits for a reader of the pipe, and that needs the interpreter.

@@ -470,27 +470,26 @@ TEST_F(Import, TheClockOfAlignedChannelsIsThatOfTheirFirstPicture) {
     EXPECT_EQ(timecode, "10:21:03:08+00");  // 998 frames after the jam sync.
 }
 
-TEST_F(Import, ChannelsMayComeOneByOneButNoSecondTake) {
-    const TNames files = Make({R"("properties": {"blob_detection.black_thresh": 0.25})",
-                               R"("channel": 1, "jam_sync": [1, 2, 3, 4],
+TEST_F(Import, AddsFurtherChannelsAndTakesToTheClockAndTheSettingsOfTheFirst) {
+    const TNames files =
+        Make({R"("properties": {"blob_detection.black_thresh": 0.25})",
+              R"("channel": 1, "jam_sync": [1, 2, 3, 4],
                                   "properties": {"blob_detection.black_thresh": 0.75})",
-                               R"("channel": 2, "lock_pin": 5)", R"("start": 500, "uid": 7)",
-                               R"("channel": 3, "uid": 7, "lock_pin": 5)"});
+              R"("channel": 2, "lock_pin": 5)", R"("start": 500, "uid": 7, "lock_pin": 5)"});
     ASSERT_TRUE(ImportAligned({files[0]}));
     ASSERT_TRUE(ImportAligned({files[1]}));
     ASSERT_TRUE(ImportWithDrops({files[2]}));
     for (const std::size_t sensor : {0, 1, 2}) EXPECT_EQ(Counters(sensor), Counting(1000, 10));
+
+    ASSERT_TRUE(ImportAligned({files[3]}));
+    ASSERT_TRUE(ImportWithDrops({files[3]}));
+    for (const std::size_t sensor : {3, 4}) EXPECT_EQ(Counters(sensor), Counting(500, 10));
+    EXPECT_THAT(Warnings(), Each(HasSubstr("The project has a take already")));
+    EXPECT_EQ(m_Database->GetSequences().size(), 5u);
+
     EXPECT_EQ(m_Manager.BurnInFromIndex(0), 1000);
     EXPECT_EQ(m_Database->m_TimecodeData.at(0).JamsyncTimecodeHours, 10);
     EXPECT_EQ(Setting<double>("BlobParameters.BlackThreshold"), 0.25);
-
-    EXPECT_FALSE(ImportAligned({files[3]}));
-    EXPECT_FALSE(ImportWithDrops({files[3]}));
-    EXPECT_THAT(m_Log.texts().back(), HasSubstr("has a take of camera ["));
-    EXPECT_FALSE(ImportAligned({files[4]})) << "A camera that the project lacks, in another take";
-    EXPECT_FALSE(ImportWithDrops({files[4]}));
-    EXPECT_THAT(m_Log.texts().back(), HasSubstr("has a take already, of which ["));
-    EXPECT_EQ(m_Database->GetSensors().size(), 3u);
 }
 
 TEST_F(Import, CamerasThatStartAtDifferentTimesStayInStep) {
