@@ -76,10 +76,9 @@ bool VFrameTracker::Run() {
     return true;
 }
 
-void VFrameTracker::TakeBack(bool withHeadBar) {
+void VFrameTracker::TakeBack() {
     const VScopedCompoundEdit edit(m_Project, "Internal : Take back the face");
     for (const PointId point : m_Pass.m_Points) {
-        if (m_Project->IsHeadBarPoint(point) && !withHeadBar) continue;
         for (const auto& [sensor, detection] : m_TracksAdded[point]) {
             m_Project->RemoveTrackData(point, sensor, m_Frame);
         }

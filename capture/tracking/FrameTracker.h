@@ -31,9 +31,8 @@ public:
     /// False when the previous frame lacks a camera pose.
     bool Run();
 
-    /// Undoes what `Run` did to the face's points, and to those of the head bar if that is wanted.
-    /// Links that they had before stay.
-    void TakeBack(bool withHeadBar);
+    /// Undoes what `Run` did to the points. Links that they had before stay.
+    void TakeBack();
 
 private:
     enum EViews { ETwoSensors, ESingleSensor };

@@ -408,7 +408,6 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
     const std::vector<SensorId> sensors = m_DataManager->GetSensorIds();
     VImageFeed feed(*m_DataManager, frames, sensors, *m_BlobDetector, lacksBlobs);
     std::optional<TSensorImages> images = TakeImages(feed, frames.front());
-    const double spacing = SpacingOfMarkers(*m_DataManager, frames.front());
     for (std::size_t index = begin; index < end; ++index) {
         if (progress.is_cancelled()) return false;
         const FrameId frame = pass.m_Frames[index];
@@ -433,8 +432,8 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
                 return WasKnocked(*m_DataManager, sensor, frames.front(), pass.m_Frames[index - 1],
                                   frame, m_Parameters.HeadBarTrackingDistance);
             });
-        if (wasKnocked || (mayRetry && AreMarkersConfused(*m_DataManager, frame, spacing))) {
-            tracker.TakeBack(/*withHeadBar=*/wasKnocked);
+        if (wasKnocked) {
+            tracker.TakeBack();
             VTrackingPass wholeFace = pass;
             wholeFace.m_SameGroupOnly = true;
             VFrameTracker again(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,

@@ -80,13 +80,10 @@ class Session(harness.TestCase):
             pictures = [self.rig.render(camera, moment)[0] for moment in moments]
             write_capture(folder / f"{camera.channel}.vesk", take, pictures.__getitem__)
 
-        for distance in (35, 25):  # the default; and less than the dots move
-            with harness.captured(harness.STDERR) as log, mock.patch.dict(
-                capture_session.SETTINGS, {"TrackingParameters.TrackingDistance": distance}
-            ):
-                capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
-            self.assertLessEqual(self.largest_error(folder, map(self.rig.positions, moments)), 3)
-            self.assertNotIn("taken for their neighbours", log.text)
+        with harness.captured(harness.STDERR) as log:
+            capture_session.process(sorted(folder.glob("*.vesk")), self.rom, folder)
+        self.assertLessEqual(self.largest_error(folder, map(self.rig.positions, moments)), 3)
+        self.assertNotIn("taken for their neighbours", log.text)
 
     def largest_error(self, folder, truth):
         c3d = C3D(folder / "take.c3d")

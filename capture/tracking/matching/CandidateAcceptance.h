@@ -22,7 +22,9 @@ struct VAcceptanceCriteria {
     bool m_UseDistance = true;
     bool m_UseAppearance = true;
     bool m_UseSize = true;
-    float m_DistanceWeight = 0;    ///< The cost of lying at the largest distance.
+    /// The cost of lying at the largest distance. Having no detection costs 1, so that a row of
+    /// markers does not move on by one dot to spare the first from it.
+    float m_DistanceWeight = 0.5f;
     float m_AppearanceWeight = 1;  ///< The cost of an appearance of 0.
 };
 

@@ -67,6 +67,27 @@ TEST(Assignment, GivesNoDetectionTwiceAndNoneThatCostsOne) {
     EXPECT_THAT(matches[2].m_Detections, ElementsAre(none, none));
 }
 
+TEST(Assignment, LeavesARowOfMarkersInPlaceBetweenAMissedDotAndAMole) {
+    const auto blob = [](float x) { return VBlob_V3{.x = x, .width = 10, .height = 10}; };
+    const Point2DIndex second(1), third(2), mole(3), none;
+    const TDetectionMap shown{{second, blob(30)}, {third, blob(60)}, {mole, blob(90)}};
+    const TMatrix3x4 camera{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+    VCandidateAssignment assignment({SensorId(1)});
+    for (const int x : {0, 30, 60}) {
+        TAcceptedDetections accepted;
+        AcceptCandidateDetections(shown, blob(x), {1.0 * x, 0, 1}, camera, {}, {}, {},
+                                  {.m_MaxDistance = 35, .m_UseAppearance = false}, accepted);
+        TCandidateList candidates;
+        for (const auto& [cost, index] : accepted) candidates.emplace_back(index, cost);
+        assignment.AddPoint(PointId(x), {{SensorId(1), candidates}});
+    }
+    std::vector<VMatchCandidate> matches;
+    assignment.Solve(matches);
+    EXPECT_THAT(matches[0].m_Detections, ElementsAre(none));
+    EXPECT_THAT(matches[1].m_Detections, ElementsAre(second));
+    EXPECT_THAT(matches[2].m_Detections, ElementsAre(third));
+}
+
 TEST(Appearance, RunsFromZeroToOneAndStaysInsideTheImage) {
     const ByteImage image = Spot(50, 40);
     ByteImage negative = image.clone();
