@@ -105,6 +105,7 @@ bool PyFenraBase::open(const std::string& fileName) {
     DataManagerUtils::RepairTimecode(project);
     database->ClearHistory();
     m_DataManager = project;
+    m_HasTrackingFailed = false;
     return true;
 }
 
@@ -126,6 +127,10 @@ bool PyFenraBase::import_xcp(const std::string& fileName) {
 
 bool PyFenraBase::export_c3d(const std::string& fileName, bool includeBrimPoints,
                              bool includeTimecode) const {
+    if (m_HasTrackingFailed) {
+        VANTRACE_ERROR("Fenra", "Export C3D | The last call of track has failed.");
+        return false;
+    }
     return ExportC3D(m_DataManager, fileName,
                      {.IncludeBrimPoints = includeBrimPoints, .IncludeTimecode = includeTimecode});
 }
@@ -189,8 +194,9 @@ bool PyFenraBase::track(int start, int count, bool forwards) {
     GetThreadRandomEngine().seed(0);
     VConsoleProgress progress(PyProgressGUI::EBar, "track");
     VOnlineTracker tracker(m_DataManager, /*i_ForROMInitialisation=*/false);
-    return tracker.Track(progress.Whole(), start, count, {},
-                         forwards ? ETrackForwards : ETrackBackwards);
+    m_HasTrackingFailed = !tracker.Track(progress.Whole(), start, count, {},
+                                         forwards ? ETrackForwards : ETrackBackwards);
+    return !m_HasTrackingFailed;
 }
 
 bool PyFenraBase::set_property(const std::string& name, const TPropertyCandidates& value) {

@@ -49,6 +49,7 @@ public:
     bool save(const std::string& fileName) const;
     bool import_vesk_files(const std::vector<std::string>& fileNames);
     bool import_xcp(const std::string& fileName);
+    /// Not after a `track` that failed, until one succeeds or a project is opened.
     bool export_c3d(const std::string& fileName, bool includeBrimPoints,
                     bool includeTimecode) const;
 
@@ -124,6 +125,7 @@ private:
     VTimecodeValue TimecodeFromTuple(const TTimecodeTuple& tuple) const;
 
     std::shared_ptr<VDataManager> m_DataManager;
+    bool m_HasTrackingFailed = false;  ///< By the last call.
     std::mutex m_Mutex;
 };
 
