@@ -126,7 +126,8 @@ void AlignStarts(std::vector<VCaptureFile>& files, std::optional<std::uint32_t> 
     }
 }
 
-/// The project's clock is that of its first take, to which the take `uid` may belong.
+/// Where the project's first take begins, if the take with the identifier `uid` is that one. It
+/// counts as such where the first take's file cannot be read now.
 std::optional<std::uint32_t> GetStartOfTake(const VDatabase& database, std::uint32_t uid) {
     const auto& captures = database.GetImageFileSpecs().rows;
     if (captures.empty() || database.m_TimecodeData.empty()) return std::nullopt;

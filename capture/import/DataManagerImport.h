@@ -23,7 +23,7 @@ public:
     /// detector settings are those of the first file. All but the settings is one undo step.
     ///
     /// Channels of one take may also come one after another, and then the first import counts.
-    /// Another take is added with a warning, since all steps go on working on the first.
+    /// Another take is added with a warning, since all steps go on working on the first's frames.
     ///
     /// Both flags are always set. `firstFileProperties` is filled once all headers have been read.
     bool ImportVeskFiles(const std::vector<std::string>& files, tmv_progress progress,

@@ -257,6 +257,7 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         for arguments in beyond:
             self.assertFails("index [", project.track, *arguments)
         self.assertEqual(solved(), [1, 2, 3])
+        self.assertFails("track has failed", project.export_c3d, self.folder / "a.c3d", False, True)
 
     def test_a_rom_that_does_not_fit_is_refused(self):
         start = self.imported(self.captures[:3]).initialize_from_ROM

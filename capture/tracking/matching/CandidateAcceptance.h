@@ -22,9 +22,9 @@ struct VAcceptanceCriteria {
     bool m_UseDistance = true;
     bool m_UseAppearance = true;
     bool m_UseSize = true;
-    /// The cost of lying at the largest distance. Having no detection costs 1, so that a row of
-    /// markers does not move on by one dot to spare the first from it.
-    float m_DistanceWeight = 0.5f;
+    /// The cost of lying at the largest distance. It decides between dots that look alike, and is
+    /// small, so that a mole does not pass for a marker by lying closer.
+    float m_DistanceWeight = 0.15f;
     float m_AppearanceWeight = 1;  ///< The cost of an appearance of 0.
 };
 

@@ -67,13 +67,13 @@ TEST(Assignment, GivesNoDetectionTwiceAndNoneThatCostsOne) {
     EXPECT_THAT(matches[2].m_Detections, ElementsAre(none, none));
 }
 
-TEST(Assignment, LeavesARowOfMarkersInPlaceBetweenAMissedDotAndAMole) {
+TEST(Assignment, LeavesMarkersThatLookAlikeOnTheNearestDots) {
     const auto blob = [](float x) { return VBlob_V3{.x = x, .width = 10, .height = 10}; };
-    const Point2DIndex second(1), third(2), mole(3), none;
-    const TDetectionMap shown{{second, blob(30)}, {third, blob(60)}, {mole, blob(90)}};
+    const Point2DIndex right(1), left(2);
+    const TDetectionMap shown{{right, blob(30)}, {left, blob(0)}};
     const TMatrix3x4 camera{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
     VCandidateAssignment assignment({SensorId(1)});
-    for (const int x : {0, 30, 60}) {
+    for (const int x : {0, 30}) {
         TAcceptedDetections accepted;
         AcceptCandidateDetections(shown, blob(x), {1.0 * x, 0, 1}, camera, {}, {}, {},
                                   {.m_MaxDistance = 35, .m_UseAppearance = false}, accepted);
@@ -83,9 +83,8 @@ TEST(Assignment, LeavesARowOfMarkersInPlaceBetweenAMissedDotAndAMole) {
     }
     std::vector<VMatchCandidate> matches;
     assignment.Solve(matches);
-    EXPECT_THAT(matches[0].m_Detections, ElementsAre(none));
-    EXPECT_THAT(matches[1].m_Detections, ElementsAre(second));
-    EXPECT_THAT(matches[2].m_Detections, ElementsAre(third));
+    EXPECT_THAT(matches[0].m_Detections, ElementsAre(left));
+    EXPECT_THAT(matches[1].m_Detections, ElementsAre(right));
 }
 
 TEST(Appearance, RunsFromZeroToOneAndStaysInsideTheImage) {
