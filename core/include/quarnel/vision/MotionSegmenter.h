@@ -17,10 +17,8 @@ public:
     /// A pixel moves when its squared difference from its mean over the last `historyLength` (2 or
     /// more) frames exceeds `threshold` variances. A variance counts as 9 at least.
     ///
-    /// With `movingCamera`, frames are first laid in place on a canvas of nine frames, as a plane
-    /// that may be seen slantwise. When it has come nearer by a quarter, or gone farther, the
-    /// history is 16 frames, and grows by three with each. Ground that has just come into view does
-    /// not move, nor does another scene after a cut.
+    /// With `movingCamera`, frames are first aligned by whole pixels, on a canvas of nine frames.
+    /// Ground that has just come into view does not move.
     bool initialize(const Image& first, bool movingCamera, unsigned int historyLength,
                     double threshold);
     bool isInitialized() const { return _state != nullptr; }

@@ -11,7 +11,8 @@ using Status = MetadataOptimizer::StatusEnum;
 
 namespace {
 
-/// Symbols cover less of a picture. Where more of a still one passes for them, it is the scene.
+/// Symbols cover less of a picture. Where more passes for them, it is a scene that hardly moves,
+/// and the search begins anew.
 constexpr double kMostOverlay = 0.25;
 
 double shareOf(const Mask& mask) {
@@ -91,21 +92,18 @@ Status MetadataOptimizer::addImage(const Image& image, std::uint64_t timestamp, 
     return _geoTracker->addImage(image, timestamp, status, wait);
 }
 
-// The search goes on until the scene has moved: before, its own details may be taken for overlays.
 bool MetadataOptimizer::sampleOverlay(const Image& image) {
     if (!_overlayDetector->addImage(image)) return false;
     if (++_overlaySamples < OVERLAY_DETECTION_FRAMES) return true;
 
     Mask mask;
     if (!_overlayDetector->detect(mask)) return false;
-    const bool isFinal = _overlayDetector->hasSceneMoved();
-    _overlayDetector->reset();
-    _overlaySamples = 0;
-    if (isFinal) {
-        _overlayDetector.reset();
-    } else if (shareOf(mask) > kMostOverlay) {
+    if (shareOf(mask) > kMostOverlay) {
+        _overlayDetector->reset();
+        _overlaySamples = 0;
         return true;
     }
+    _overlayDetector.reset();
     mask.reverse();
     return _geoTracker->setMask(mask);
 }

@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <opencv2/imgproc.hpp>
 
-#include "core/src/image/PlaneViews.h"
+#include "core/src/image/Planes.h"
 #include "core/src/vision/objects/Plane.h"
-#include "core/src/vision/objects/rigid/Look.h"
 #include "quarnel/vision/Rigid2DObjectTracker.h"
 
 namespace quarnel::vision {
@@ -18,75 +16,42 @@ namespace {
 
 /// What a candidate keeps of its score when correlating backwards leads elsewhere.
 constexpr double kFailedCheck = 0.75;
-/// In pixels of the pictures that are compared.
-constexpr int kBackwardMargin = 3;
+/// In pixels.
+constexpr unsigned int kBackwardMargin = 3;
 
 double absoluteAngle(const Vector& a, const Vector& b) {
     const double angle = std::atan2(a.getY(), a.getX()) - std::atan2(b.getY(), b.getX());
     return std::abs(std::remainder(angle, 2 * std::numbers::pi));
 }
 
-/// Takes a part of a grey frame, so many times smaller.
-void cut(const Image& frame, const Rectangle& region, int shrinkage, Image& picture) {
-    picture.setColorSpace(Image::GREYSCALE);
-    picture.setSize(Size(region.getWidth() / shrinkage, region.getHeight() / shrinkage));
-    cv::Mat pixels = planes::view(picture);
-    const cv::Rect source(region.getX(), region.getY(), pixels.cols * shrinkage,
-                          pixels.rows * shrinkage);
-    cv::resize(planes::view(frame)(source), pixels, pixels.size(), 0, 0, cv::INTER_AREA);
-}
-
-struct Peak {
-    Vector shift;
-    float correlation;
-};
-
-/// Seeks a region of one frame in an area of another, in smaller pictures if the region is large.
-/// The best places come first, and none if that fails.
-std::vector<Peak> seek(ImageCorrelator& correlator, const Image& from, const Rectangle& region,
-                       const Image& to, const Rectangle& area, unsigned int count, int separation) {
-    if (!planes::contains(from, region) || !planes::contains(to, area)) return {};
-    const int shrinkage = Look::shrinkageFor(region.getSize());
-    Image pattern, place;
-    cut(from, region, shrinkage, pattern);
-    cut(to, area, shrinkage, place);
-    std::vector<Homography> shifts;
-    std::vector<float> correlations;
-    if (correlator.correlate(pattern, planes::bounds(pattern), place) != ImageCorrelator::SUCCESS ||
-        !correlator.getBestResults(shifts, correlations, count, separation / shrinkage)) {
-        return {};
-    }
-    const Vector apart(area.getX() - region.getX(), area.getY() - region.getY());
-    std::vector<Peak> peaks;
-    for (std::size_t i = 0; i < shifts.size(); ++i) {
-        const Vector shift(shifts[i](0, 2), shifts[i](1, 2));
-        peaks.push_back({apart + shift * shrinkage, correlations[i]});
-    }
-    return peaks;
+Vector shiftOf(const Homography& translation) {
+    return {translation(0, 2), translation(1, 2)};
 }
 
 }  // namespace
 
-/// The expected position if no peak scores, as for an object as bright as the ground. Nothing if
-/// the correlation fails.
+/// The total is 0 if no peak scores more. Nothing if the correlation fails.
 auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
                                       const Search& search) -> std::optional<Candidate> {
     const Rectangle& pattern = object._template.region;
     const int separation =
         toPixel(std::min(pattern.getWidth(), pattern.getHeight()) * PEAK_OVERLAP_ALLOWANCE);
-    // A vehicle that is just driving into the picture may begin with a box that sticks out.
-    const Rectangle visible = pattern.intersection(planes::bounds(*object._templateImage));
-    const std::vector<Peak> peaks = seek(_correlator, *object._templateImage, visible, frame,
-                                         object._searchRegion, MAXIMUM_CANDIDATES, separation);
-    if (peaks.empty()) return std::nullopt;
+    std::vector<Homography> peaks;
+    std::vector<float> correlations;
+    if (_correlator.correlate(object._templateImage, pattern, frame, object._searchRegion) !=
+            ImageCorrelator::SUCCESS ||
+        !_correlator.getBestResults(peaks, correlations, MAXIMUM_CANDIDATES, separation) ||
+        peaks.empty()) {
+        return std::nullopt;
+    }
 
-    Candidate best{object._expectedPosition, {.forwardBackward = 1}};
+    Candidate best;
     double bestRejected = 0;
     object._rejectedPosition = {-1, -1};
-    for (const Peak& peak : peaks) {
-        if (peak.correlation / peaks[0].correlation < MINIMUM_CORRELATION_RATIO) break;
+    for (std::size_t i = 0; i < peaks.size(); ++i) {
+        if (correlations[i] / correlations[0] < MINIMUM_CORRELATION_RATIO) break;
         Candidate candidate =
-            assess(object, object._template.anchor + peak.shift, peak.correlation, search);
+            assess(object, object._template.anchor + shiftOf(peaks[i]), correlations[i], search);
         if (candidate.total >= _settings.confidenceThreshold &&
             forwardBackwardError(object, frame, candidate.position) > 0.25 * areaOf(pattern)) {
             if (candidate.total > bestRejected) {
@@ -107,7 +72,7 @@ auto Rigid2DObjectTracker::assess(const Rigid2DObject& object, const Vector& pos
     const double distance = std::sqrt(squaredDistance(object._expectedPosition, position) /
                                       diagonal.dot(diagonal) / 15);
     const double angle =
-        absoluteAngle(object._course.velocity, position - object._course.lastMeasured);
+        absoluteAngle(object._motionVector, position - object._course.lastMeasured);
     const double turn = search.headingTolerance >= 0.01 ? angle / search.headingTolerance / 4 : 0;
 
     const Rigid2DObject::Scores scores{
@@ -129,22 +94,24 @@ double Rigid2DObjectTracker::forwardBackwardError(const Rigid2DObject& object, c
                           truncateTo<int>(uncorrected.getY() - size.getHeight() / 2.0), size);
 
     Rectangle window = centredOn(uncorrected, object._searchRegion.getSize());
-    const int margin = kBackwardMargin * Look::shrinkageFor(size);
     Rectangle home = pattern.region;
-    home.grow(margin);
+    home.grow(kBackwardMargin);
     Point<int> corners[4];
     home.getCorners(corners);
     for (const Point<int>& corner : corners) window.include(corner);
 
-    const std::vector<Peak> back = seek(_correlator, frame, patch, *object._templateImage,
-                                        window.intersection(planes::bounds(frame)), 1, 0);
-    if (back.empty()) return 0;
-    const Vector shift = back[0].shift;
+    Homography back;
+    float score = 0;
+    if (_correlator.correlate(back, score, frame, patch, object._templateImage,
+                              window.intersection(planes::bounds(frame))) !=
+        ImageCorrelator::SUCCESS) {
+        return 0;
+    }
     // An object that was out of sight need not be found at its old place: only what has stood
     // still counts against it.
     const bool isSearching = object._course.searchingCount > 0 || object._course.moveCount == 0;
-    if (isSearching && (shift - pattern.correction).getLength() > margin) return 0;
-    return squaredDistance(position + shift, pattern.anchor);
+    if (isSearching && (shiftOf(back) - pattern.correction).getLength() > kBackwardMargin) return 0;
+    return squaredDistance(position + shiftOf(back), pattern.anchor);
 }
 
 }  // namespace quarnel::vision

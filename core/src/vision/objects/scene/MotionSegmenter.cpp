@@ -1,50 +1,59 @@
 #include "quarnel/vision/MotionSegmenter.h"
 
+#include <cmath>
+
 #include "core/src/image/Planes.h"
+#include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/scene/BackgroundModel.h"
-#include "core/src/vision/objects/scene/CameraStep.h"
-#include "core/src/vision/objects/scene/ShiftMeter.h"
 #include "libs/checks/Guarded.h"
+#include "quarnel/vision/ImageRegistrar.h"
 
 namespace quarnel::vision {
 
 using objects::BackgroundModel;
-using objects::Placement;
 
 struct MotionSegmenter::State {
     Size size;
     bool movingCamera;
     double threshold;
     BackgroundModel model;
-    objects::ShiftMeter shiftMeter{};
+    std::unique_ptr<ImageRegistrar> registrar = std::make_unique<ImageRegistrar>();
 
-    Placement middle() const {
-        if (!movingCamera) return {};
-        return {cv::Point(static_cast<int>(size.getWidth()), static_cast<int>(size.getHeight()))};
+    Point<int> middle() const {
+        return movingCamera ? Point<int>(size.getWidth(), size.getHeight()) : Point<int>();
     }
 
-    /// Finds a new frame's place on the canvas, which is moved under it if need be.
-    Placement place(const Image& grey) {
+    /// Where a new frame lies on the canvas, which is moved under it if need be.
+    Point<int> locate(const Image& grey) {
         if (!movingCamera) return middle();
-        const cv::Size frame(static_cast<int>(size.getWidth()), static_cast<int>(size.getHeight()));
-        const Point<int> shift = shiftMeter.advance(grey);
-        const cv::Matx33d toLatest =
-            objects::toBefore(model.latestFrame(), grey, {shift.getX(), shift.getY()});
-        const auto near = Placement::of(model.latestPlacement().toCanvas() * toLatest, frame);
-        return model.settle(grey, model.makeRoom(near, frame));
+        const Point<int> place = model.latestPlace() + stepOver(grey);
+        const Rectangle allowed(0, 0, Size(2 * size.getWidth(), 2 * size.getHeight()));
+        if (allowed.contains(place)) return place;
+        model.shift(middle() - place);
+        return middle();
+    }
+
+    /// How far the camera has moved over the scene. Nothing where it cannot be told, as before a
+    /// plain wall.
+    Point<int> stepOver(const Image& grey) {
+        Homography toLatest;
+        if (!registrar->registerImage(toLatest, grey, ImageRegistrar::SIMILARITY)) {
+            registrar->setReference(grey);
+            return {};
+        }
+        const Point<double> centre = objects::centreOf(planes::bounds(grey));
+        const Point<double> step = toLatest * centre - centre;
+        return {static_cast<int>(std::lround(step.getX())),
+                static_cast<int>(std::lround(step.getY()))};
     }
 
     bool update(Mask* mask, const Image& frame) {
         auto grey = std::make_unique<Image>();
         if (frame.getSize() != size || !frame.toGreyscale(*grey)) return false;
         if (mask && !mask->setSize(size)) return false;
-        Placement placement = place(*grey);
-        if (movingCamera && model.isStrange(*grey, placement)) {
-            model.clear();
-            placement = middle();
-        }
-        if (mask) model.getMotionMask(*mask, *grey, placement, threshold);
-        model.add(std::move(grey), placement);
+        const Point<int> place = locate(*grey);
+        if (mask) model.getMotionMask(*mask, *grey, place, threshold);
+        model.add(std::move(grey), place);
         return true;
     }
 };
@@ -65,7 +74,10 @@ bool MotionSegmenter::initialize(const Image& first, bool movingCamera, unsigned
         const Size canvas(span * first.getWidth(), span * first.getHeight());
         State state{first.getSize(), movingCamera, threshold,
                     BackgroundModel(canvas, historyLength, movingCamera ? OfPopulation : OfSample)};
-        if (movingCamera) state.shiftMeter.advance(*grey);
+        if (movingCamera) {
+            state.registrar->initialize();
+            state.registrar->setReference(*grey);
+        }
         state.model.add(std::move(grey), state.middle());
         _state = std::make_unique<State>(std::move(state));
         return true;
