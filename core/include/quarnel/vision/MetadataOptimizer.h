@@ -49,8 +49,7 @@ public:
     static constexpr double WINDOW_SIZE = 30;
     static constexpr double OUTPUT_DELAY = 10;
     static constexpr double FRAME_RATE = 60;
-    /// Overlays are sought in this many images, this far apart, and again until the scene has
-    /// moved.
+    /// Overlays are sought in this many images, this far apart.
     static constexpr std::uint32_t OVERLAY_DETECTION_FRAMES = 30;
     static constexpr std::uint32_t OVERLAY_DETECTION_SPACING = 15;
 

@@ -1,30 +1,11 @@
 #include "quarnel/vision/MetadataOptimizer.h"
 
-#include <algorithm>
-
 #include "core/src/vision/georegistration/optimizer/GeoTracker.h"
 #include "quarnel/vision/OverlayDetector.h"
 
 namespace quarnel::vision {
 
 using Status = MetadataOptimizer::StatusEnum;
-
-namespace {
-
-/// Symbols cover less of a picture. Where more passes for them, it is a scene that hardly moves,
-/// and the search begins anew.
-constexpr double kMostOverlay = 0.25;
-
-double shareOf(const Mask& mask) {
-    double marked = 0;
-    for (unsigned int y = 0; y < mask.getHeight(); ++y) {
-        const unsigned char* row = mask.getBaseAddress() + y * mask.getStride();
-        marked += std::count(row, row + mask.getWidth(), 255);
-    }
-    return marked / mask.getWidth() / mask.getHeight();
-}
-
-}  // namespace
 
 MetadataOptimizer::MetadataOptimizer() {
     reset();
@@ -98,11 +79,6 @@ bool MetadataOptimizer::sampleOverlay(const Image& image) {
 
     Mask mask;
     if (!_overlayDetector->detect(mask)) return false;
-    if (shareOf(mask) > kMostOverlay) {
-        _overlayDetector->reset();
-        _overlaySamples = 0;
-        return true;
-    }
     _overlayDetector.reset();
     mask.reverse();
     return _geoTracker->setMask(mask);

@@ -304,30 +304,6 @@ TEST_F(MetadataOptimizerTest, MasksTheOverlayThatItFinds) {
     EXPECT_EQ(flushed(), std::vector(20, true));
 }
 
-TEST_F(MetadataOptimizerTest, TellsOverlaysFromTheSceneOnceItHasMoved) {
-    ASSERT_EQ(optimizer.initialize(size, &footprint, false, true), SUCCESS);
-    Image ground;
-    ASSERT_TRUE(image.copy(ground));
-    const auto fly = [&](int from, int to, int step) {
-        for (int i = from; i < to; ++i) {
-            for (unsigned int y = 0; y < size.getHeight(); ++y) {
-                const unsigned char* row = ground.getBaseAddress() + y * ground.getStride();
-                std::rotate_copy(row, row + i * step % size.getWidth(), row + size.getWidth(),
-                                 image.getBaseAddress() + y * image.getStride());
-                image.setGrey(200, y, 235);
-            }
-            ASSERT_EQ(addImages(i, i + 1), SUCCESS);
-        }
-    };
-    Mask mask;
-    fly(0, 450, 0);
-    EXPECT_FALSE(optimizer.getMask(mask));
-    fly(450, 900, 3);
-    ASSERT_TRUE(optimizer.getMask(mask));
-    EXPECT_FALSE(mask.getValue(200, 100));
-    EXPECT_TRUE(mask.getValue(100, 100));
-}
-
 TEST_F(MetadataOptimizerTest, GoesOnWithoutAMaskWhenOverlayDetectionFails) {
     ASSERT_EQ(optimizer.initialize(size, &footprint, false, true), SUCCESS);
     {
