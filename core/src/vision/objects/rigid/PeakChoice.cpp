@@ -52,6 +52,7 @@ auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
         if (correlations[i] / correlations[0] < MINIMUM_CORRELATION_RATIO) break;
         Candidate candidate =
             assess(object, object._template.anchor + shiftOf(peaks[i]), correlations[i], search);
+        // An error of more than half the object's size means another object.
         if (candidate.total >= _settings.confidenceThreshold &&
             forwardBackwardError(object, frame, candidate.position) > 0.25 * areaOf(pattern)) {
             if (candidate.total > bestRejected) {
@@ -68,6 +69,8 @@ auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
 
 auto Rigid2DObjectTracker::assess(const Rigid2DObject& object, const Vector& position,
                                   double correlation, const Search& search) const -> Candidate {
+    // Scores fall gently: by an eighth from the middle of the search region to its corners, and by
+    // a quarter for a turn that uses up the tolerance.
     const Vector diagonal(search.region.getWidth(), search.region.getHeight());
     const double distance = std::sqrt(squaredDistance(object._expectedPosition, position) /
                                       diagonal.dot(diagonal) / 15);

@@ -123,6 +123,7 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
     }
     const Vector& velocity = object._motionVector;
     const double doubt = 1 + 0.5 * object._course.searchingCount;
+    // The slower an object is, the less the way between two places tells of its heading.
     return {
         around(object._expectedPosition, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
                (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt),

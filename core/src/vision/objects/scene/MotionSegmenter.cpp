@@ -33,12 +33,12 @@ struct MotionSegmenter::State {
         return middle();
     }
 
-    /// How far the camera has moved over the scene. Nothing where it cannot be told, as before a
-    /// plain wall.
+    /// How far the camera has moved over the scene since the latest frame. Nothing where it cannot
+    /// be told, as before a plain wall.
     Point<int> stepOver(const Image& grey) {
         Homography toLatest;
         if (!registrar->registerImage(toLatest, grey, ImageRegistrar::SIMILARITY)) {
-            registrar->setReference(grey);
+            registrar->setReference(grey);  // which it does itself on success
             return {};
         }
         const Point<double> centre = objects::centreOf(planes::bounds(grey));

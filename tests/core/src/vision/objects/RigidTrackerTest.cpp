@@ -100,7 +100,7 @@ TEST_F(RigidTrackerTest, GoesOnWhereTheVideoRepeatsAFrame) {
     }
 }
 
-// Both stick out of the picture, one of them by nearly all of its box.
+// Nearly all of the second box lies outside.
 TEST_F(RigidTrackerTest, TakesABoxThatReachesBeyondThePicture) {
     const Rectangle first(5, 100, Size(20, 20));
     const Rectangle second(-19, 100, Size(20, 20));
