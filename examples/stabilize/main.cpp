@@ -2,9 +2,7 @@
 
 #include <quarnel/vision/Stabilizer.h>
 
-#include <cstdint>
 #include <iostream>
-#include <optional>
 #include <string>
 
 #include "FrameReader.h"
@@ -31,21 +29,15 @@ void stabilize(const std::string& input, const std::string& output) {
     quarnel::Image steadied;
     unsigned int count = 0;
     unsigned int unchanged = 0;
-    std::optional<std::int64_t> lastTime;
     {
         StatusLine status(true);
         do {
-            const auto time = frames.place().time;
-            if (time && lastTime && *time > *lastTime) {
-                stabilizer.setFrameRate(1.0 * kTicksPerSecond / (*time - *lastTime));
-            }
-            lastTime = time;
             // At a cut, or where there is nothing to hold on to, the frame comes back as it was.
             const Stabilizer::ResultEnum result = stabilizer.stabilize(steadied, frames.image());
             require(result == Stabilizer::SUCCESS || result == Stabilizer::TRACKING_FAILED, input,
                     "a frame cannot be processed");
             unchanged += result != Stabilizer::SUCCESS;
-            writer.add(steadied, time);
+            writer.add(steadied, frames.place().time);
             require(file.good(), output, "cannot be written");
             if (++count % kFramesBetweenReports == 0) status.show("frame " + std::to_string(count));
         } while (frames.next());

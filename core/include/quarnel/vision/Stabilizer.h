@@ -90,22 +90,17 @@ public:
     /// The share of each side that `CROP` zooms out of view: 0 to 0.25, at first 0.
     bool setCropMargin(double margin);
     double getCropMargin() const { return _cropMargin; }
-    /// The share of the width beyond which smoothing gives way: 0.05 to 1, at first 0.2. Shake may
-    /// exceed it up to twice, and a pan by more than 2% of the width a frame does, one by 5% by
-    /// half. A turn counts by how far it moves the picture's sides.
+    /// The share of the width beyond which smoothing gives way: 0.05 to 1, at first 0.2. A turn
+    /// counts by how far it moves the picture's sides.
     bool setMaximumCorrection(double share);
     double getMaximumCorrection() const { return _maximumCorrection; }
     /// 0 to 1, at first 0.9.
     bool setStabilizationStrength(double strength);
     double getStabilizationStrength() const { return _strength; }
-    /// 0 to 1000 frames a second, at first 30. Above that, the path is smoothed over more frames,
-    /// or shake would pass for the camera's way: at 120, all of one that swings once a second.
-    bool setFrameRate(double framesPerSecond);
-    double getFrameRate() const { return _frameRate; }
     void setDetectSceneChange(bool enabled) { _detectSceneChange = enabled; }
     bool getDetectSceneChange() const { return _detectSceneChange; }
-    /// The least correlation between frames of one scene: 0 to 1, at first 0.8. Behind large things
-    /// in a fast pan they correlate less, and are of one scene where the ground is found again.
+    /// The least correlation between frames of one scene: 0 to 1, at first 0.8. In a fast pan they
+    /// correlate less, and are of one scene where the ground is found again.
     bool setSceneChangeThreshold(double threshold);
     double getSceneChangeThreshold() const { return _sceneChangeThreshold; }
     /// Motion is measured where the mask is true. It has the frames' size, or 0 x 0 for none.
@@ -131,7 +126,6 @@ private:
     bool _regionFollowsFrame = true;
     double _maximumCorrection = 0.2;
     double _strength = 0.9;
-    double _frameRate = 30;
     double _cropMargin = 0;
     bool _detectSceneChange = true;
     double _sceneChangeThreshold = 0.8;

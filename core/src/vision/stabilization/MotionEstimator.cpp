@@ -16,24 +16,10 @@ constexpr unsigned int kIterations = 10;
 constexpr int kOutlierThreshold = 25;
 /// How far, as a share of its width, a scene may move between frames and stay the same.
 constexpr double kSceneReach = 0.2;
-/// The shift in pixels up to which an alignment that starts from rest needs no help.
-constexpr double kSurelyFollowed = 8;
-/// An alignment that ends farther from its start, in pixels, has gone astray.
-constexpr double kLongestWay = 12;
 /// In grey levels. An alignment that ran out of iterations may leave so much.
 constexpr double kMostUnfinishedError = 12;
-/// Placing a frame's middle on the coarsest level may be out by this many pixels, if it correlates
-/// at least so well there.
-constexpr double kPlacementError = 6;
-constexpr double kClearCorrelation = 0.8;
-/// A scene is the same if so large a share of its corners moved as one, by more pixels than a
-/// measurement may be out. Across a cut only burned-in text agrees as well, and it stands still.
-constexpr double kSceneShare = 0.2;
-constexpr double kSceneMove = 0.5;
-/// Burned-in text covers less of a picture.
-constexpr double kStillSceneShare = 0.4;
-/// A caller who wants images to correlate better than this wants more of the corners to agree, too.
-constexpr double kUsualThreshold = 0.8;
+/// A scene is the same if so large a share of its corners moved as one.
+constexpr double kSameScene = 0.4;
 
 /// A frame so wide that the margins would take all its rows keeps a third of them.
 Rectangle middleOf(const Size& size) {
@@ -79,62 +65,35 @@ auto MotionEstimator::placeMiddle() const -> Placement {
         return {};
     }
     const double scale = _current.getScaleFactor(0, kLevels - 1);
-    return {peak, scale * (static_cast<int>(column) - middle.getX()),
-            scale * (static_cast<int>(row) - middle.getY())};
+    return {peak, scale * cv::Point2d(static_cast<int>(column) - middle.getX(),
+                                      static_cast<int>(row) - middle.getY())};
 }
 
-std::optional<Motion> MotionEstimator::estimate(const Rectangle& region,
-                                                const Rectangle& surroundings,
-                                                const Placement& placement, double missed) {
-    const auto ground = _ground.find(region, surroundings);
-    if (missed > 0 && !(ground && isOfThisScene(*ground, missed))) return std::nullopt;
-    const auto toPrevious = ground ? ground->toPrevious : alignAll(region, placement);
+std::optional<Motion> MotionEstimator::estimate(const Rectangle& region, double leastCorrelation) {
+    const Placement placement = placeMiddle();
+    const auto ground = _ground.find(region, placement.way);
+    const bool isSameScene =
+        placement.correlation >= leastCorrelation || (ground && ground->share >= kSameScene);
+    if (!isSameScene) return std::nullopt;
+    const auto toPrevious = ground ? ground->toPrevious : align(region);
     if (!toPrevious) return std::nullopt;
 
-    const auto [x, y] = std::pair(getMiddle().getX(), getMiddle().getY());
+    const double x = _size.getWidth() / 2.0;
+    const double y = _size.getHeight() / 2.0;
     Motion motion = matrixToMotion(translation(-x, -y) * *toPrevious * translation(x, y));
     if (_tracker.getMotionModel() == KLTTracker::TRANSLATION) motion.angle = 0;
     return motion;
 }
 
-std::optional<Homography> MotionEstimator::alignAll(const Rectangle& region,
-                                                    const Placement& placement) {
-    std::optional<Alignment> best = align(region, Homography());
-    if (std::hypot(placement.x, placement.y) > kSurelyFollowed) {
-        const auto other = align(region, translation(placement.x, placement.y));
-        if (!best || (other && other->error < best->error)) best = other;
-        if (best && !agrees(*best, placement)) best.reset();
-    }
-    if (!best) return std::nullopt;
-    return best->toPrevious;
-}
-
-bool MotionEstimator::isOfThisScene(const GroundFlow::Ground& ground, double missed) const {
-    const double way = (ground.toPrevious * getMiddle() - getMiddle()).getLength();
-    const double share = way >= kSceneMove ? kSceneShare : kStillSceneShare;
-    const double strictness = std::max(0.0, (missed - kUsualThreshold) / (1 - kUsualThreshold));
-    return ground.share > share + strictness * (1 - share);
-}
-
-bool MotionEstimator::agrees(const Alignment& alignment, const Placement& placement) const {
-    const Point<double> placed = getMiddle() + Point<double>(placement.x, placement.y);
-    return placement.correlation < kClearCorrelation ||
-           (alignment.toPrevious * getMiddle() - placed).getLength() <= kPlacementError;
-}
-
-auto MotionEstimator::align(const Rectangle& region, const Homography& start)
-    -> std::optional<Alignment> {
+std::optional<Homography> MotionEstimator::align(const Rectangle& region) {
     Homography toPrevious;
     const KLTTracker::ResultEnum result =
-        _tracker.track(toPrevious, start, _current, region, _previous, {0, 0, _size});
-    const Point<double> middle = region.getCenter();
-    const double way = (toPrevious * middle - start * middle).getLength();
-    const double error = _tracker.getRMSError();
+        _tracker.track(toPrevious, Homography(), _current, region, _previous, {0, 0, _size});
     const bool isUsable =
-        result == KLTTracker::SUCCESS ||
-        (result == KLTTracker::MAXIMUM_ITERATIONS && error <= kMostUnfinishedError);
-    if (!isUsable || way > kLongestWay) return std::nullopt;
-    return Alignment{toPrevious, error};
+        result == KLTTracker::SUCCESS || (result == KLTTracker::MAXIMUM_ITERATIONS &&
+                                          _tracker.getRMSError() <= kMostUnfinishedError);
+    if (!isUsable) return std::nullopt;
+    return toPrevious;
 }
 
 }  // namespace quarnel::vision::stabilization

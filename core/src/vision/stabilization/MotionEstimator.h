@@ -18,38 +18,23 @@ public:
         _ground.setMask(mask);
         return _tracker.setTemplateMask(mask);
     }
-    /// What comes next is another scene.
-    void forget() { _ground.forget(); }
 
     /// Makes the current image the previous one, and takes a new one.
     bool push(const Image& working);
+    /// What maps the current image into the previous one, by what `region` shows. Nothing if they
+    /// seem to show different scenes: their middles correlate by less than `leastCorrelation`, and
+    /// few corners are found again.
+    std::optional<Motion> estimate(const Rectangle& region, double leastCorrelation);
+
+private:
     /// Where the middle of the current image best fits into the previous one, to a few pixels.
     struct Placement {
         double correlation = 0;
-        double x = 0;
-        double y = 0;
+        cv::Point2d way;
     };
     Placement placeMiddle() const;
-    /// What maps `region` of the current image into the previous one. What `surroundings` shows
-    /// helps to tell the camera's motion from that of things in the picture. Where the images
-    /// seem to show different scenes, only ground that is surely found again tells otherwise;
-    /// `missed` is then the correlation that they should have reached, and else 0.
-    std::optional<Motion> estimate(const Rectangle& region, const Rectangle& surroundings,
-                                   const Placement& placement, double missed);
-
-private:
-    struct Alignment {
-        Homography toPrevious;
-        double error;
-    };
-    bool isOfThisScene(const GroundFlow::Ground& ground, double missed) const;
-    /// Or whether the placement is too vague to tell.
-    bool agrees(const Alignment& alignment, const Placement& placement) const;
-    std::optional<Alignment> align(const Rectangle& region, const Homography& start);
     /// For pictures without corners.
-    std::optional<Homography> alignAll(const Rectangle& region, const Placement& placement);
-
-    Point<double> getMiddle() const { return {_size.getWidth() / 2.0, _size.getHeight() / 2.0}; }
+    std::optional<Homography> align(const Rectangle& region);
 
     GroundFlow _ground;
     KLTTracker _tracker;

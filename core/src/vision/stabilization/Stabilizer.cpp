@@ -182,10 +182,6 @@ bool Stabilizer::setStabilizationStrength(double strength) {
     return setWithin(_strength, strength, 0, 1);
 }
 
-bool Stabilizer::setFrameRate(double framesPerSecond) {
-    return setWithin(_frameRate, framesPerSecond, 0, 1000);
-}
-
 bool Stabilizer::setSceneChangeThreshold(double threshold) {
     return setWithin(_sceneChangeThreshold, threshold, 0, 1);
 }
@@ -203,7 +199,6 @@ bool Stabilizer::getMask(Mask& mask) const {
 
 void Stabilizer::clearHistory() {
     _state->started = false;
-    _state->estimator.forget();
     _state->path = PathFilter();
     _state->viewMotion.setToIdentity();
     _state->canvas.forget();
@@ -304,18 +299,14 @@ bool Stabilizer::track(const Image& working) {
     State& state = *_state;
     if (!state.estimator.push(working)) return false;
     if (!state.started) {
-        state.estimator.forget();  // It knows the last frame before the history was cleared.
         state.started = true;
         return true;
     }
-    const auto placement = state.estimator.placeMiddle();
-    const bool seemsCut = _detectSceneChange && placement.correlation < _sceneChangeThreshold;
     const Rectangle region =
         truncated(_region.getX() * state.scaleX(), _region.getY() * state.scaleY(),
                   _region.getWidth() * state.scaleX(), _region.getHeight() * state.scaleY());
     const auto step =
-        state.estimator.estimate(region, _regionFollowsFrame ? planes::bounds(working) : region,
-                                 placement, seemsCut ? _sceneChangeThreshold : 0);
+        state.estimator.estimate(region, _detectSceneChange ? _sceneChangeThreshold : -1);
     if (!step) return false;
 
     const Motion before = state.path.correction();
@@ -323,8 +314,7 @@ bool Stabilizer::track(const Image& working) {
                                .maximumCorrection = _maximumCorrection,
                                .width = kWorkingWidth,
                                .lock = _stabilizationMode == LOCK,
-                               .recentre = _stabilizationMode == SMOOTH,
-                               .frameRate = _frameRate});
+                               .recentre = _stabilizationMode == SMOOTH});
     state.viewMotion = motionToMatrix(state.path.correction()) * undo(*step) * undo(before);
     return true;
 }

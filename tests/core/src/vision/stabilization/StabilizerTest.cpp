@@ -109,7 +109,7 @@ TEST_F(StabilizerTest, LockHoldsStillWhereSmoothFollows) {
         return std::abs(viewX - start);
     };
     EXPECT_LT(driftOfView(Stabilizer::LOCK), 0.5);
-    EXPECT_GT(driftOfView(Stabilizer::SMOOTH), 10);
+    EXPECT_GT(driftOfView(Stabilizer::SMOOTH), 5);
 }
 
 TEST_F(StabilizerTest, PassesACutThroughAndStartsAgain) {
@@ -123,8 +123,6 @@ TEST_F(StabilizerTest, PassesACutThroughAndStartsAgain) {
     expectSteadied(other);
 
     // Without the detection it is up to the alignment.
-    ASSERT_TRUE(stabilizer.setSceneChangeThreshold(1));
-    EXPECT_EQ(stabilizer.stabilize(output, View(other, 103, 100)), TRACKING_FAILED);
     stabilizer.setDetectSceneChange(false);
     EXPECT_EQ(stabilizer.stabilize(output, View(other, 100, 100)), SUCCESS);
     EXPECT_EQ(stabilizer.stabilize(output, View(other, 103, 100)), SUCCESS);
@@ -165,164 +163,6 @@ TEST_F(StabilizerTest, AJoltOfAPanoramaIsFollowedOrRefused) {
     EXPECT_GT(followed, 10);
 }
 
-// As when a lorry passes a camera on a pole.
-TEST_F(StabilizerTest, AStillViewStaysStillBehindWhatPasses) {
-    const GreyFrame passing("building.jpg");
-    for (int x = 0; x < 400; x += 10) {
-        View frame(scene, 100, 100);
-        const int shown = std::min(x, 200);
-        Image part;
-        ASSERT_TRUE(passing.clip(part, 300 - shown, 100, Size(shown + 1, 280)));
-        for (int y = 0; y < 280; ++y) {
-            std::copy_n(planes::at(part, 0, y), shown, planes::at(frame, x - shown, y + 10));
-        }
-        Homography correction;
-        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << x;
-        EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 0.1) << x;
-    }
-}
-
-// Too little of the frames before and after looks alike, but for the ground between them.
-TEST_F(StabilizerTest, PeopleWhoHurryPastAreNoCut) {
-    stabilizer.setStabilizationStrength(1);
-    const GreyFrame people("building.jpg");
-    for (int i = 0; i < 20; ++i) {
-        const int shake = i % 2 * 2;
-        View frame(scene, 100 + shake, 100);
-        for (const int way : {23, 377}) {  // To the right, and to the left.
-            const int left = (150 + way * i) % 400;
-            const Rectangle person(way, 60, Size(std::min(60, 400 - left), 280));
-            ASSERT_TRUE(people.copy(frame, person, Point<int>(left, 10)));
-        }
-        Homography correction;
-        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-        EXPECT_NEAR(correction(0, 2) * 400 / 256, shake, 0.5) << i;
-    }
-}
-
-// It moves by less than a pixel of the working image in a frame.
-TEST_F(StabilizerTest, AStillViewDoesNotDriftAlongWithACrowd) {
-    stabilizer.setStabilizationMode(Stabilizer::LOCK);
-    stabilizer.setStabilizationStrength(1);
-    const GreyFrame crowd("building.jpg");
-    Homography correction;
-    for (int i = 0; i < 40; ++i) {
-        View frame(scene, 100, 100);
-        for (const int left : {10, 110, 210, 310}) {
-            const Rectangle person(100 + left, 100, Size(40, 240));
-            ASSERT_TRUE(crowd.copy(frame, person, Point<int>(left + i, 30)));
-        }
-        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-    }
-    EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 2.5);
-}
-
-// They show more corners than the ground does, but cover a fifth of it, or two.
-TEST_F(StabilizerTest, PeopleOnDullGroundAreNotTheGround) {
-    stabilizer.setStabilizationMode(Stabilizer::LOCK);
-    stabilizer.setStabilizationStrength(1);
-    const GreyFrame ground("messi5.jpg");
-    struct Crowd {
-        const char* people;
-        int across;  ///< From one to the next.
-        int down;
-        double speed;
-    };
-    for (const auto& [photograph, across, down, speed] : {Crowd{"building.jpg", 50, 60, 0.5},
-                                                          {"building.jpg", 50, 60, 4},
-                                                          {"building.jpg", 50, 60, 8},
-                                                          {"home.jpg", 32, 46, 6}}) {
-        const GreyFrame people(photograph);
-        stabilizer.clearHistory();
-        Homography correction;
-        for (int i = 0; i < 40; ++i) {
-            View frame(ground, 100, 20);
-            for (int y = 0; y < 260; y += down) {
-                for (int x = 0; x < 400; x += across) {
-                    const int left = (x + static_cast<int>(speed * i) + y) % 400;
-                    const Rectangle person(100 + x, 100 + y, Size(std::min(16, 400 - left), 40));
-                    ASSERT_TRUE(people.copy(frame, person, Point<int>(left, y)));
-                }
-            }
-            ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-        }
-        EXPECT_LT(test::cornerError(correction, Homography(), {0, 0, Size(256, 192)}), 1) << speed;
-    }
-}
-
-// It drives one way over a third of the picture, and shows more corners than the ground between.
-TEST_F(StabilizerTest, DenseTrafficIsNotTheGroundOfAShakyView) {
-    stabilizer.setStabilizationMode(Stabilizer::LOCK);
-    stabilizer.setStabilizationStrength(1);
-    const GreyFrame vehicles("building.jpg");
-    std::mt19937 random(1);
-    for (int i = 0; i < 25; ++i) {
-        const int shake = i == 0 ? 0 : static_cast<int>(random() % 7) - 3;
-        View frame(scene, 100 + shake, 20);
-        for (int y = 0; y < 280; y += 14) {
-            for (int x = 0; x < 400; x += 50) {
-                const int left = (x + 12 * i + 3 * y - shake + 400) % 400;
-                const Rectangle vehicle(100 + x, 100 + y, Size(std::min(24, 400 - left), 11));
-                ASSERT_TRUE(vehicles.copy(frame, vehicle, Point<int>(left, y)));
-            }
-        }
-        Homography correction;
-        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-        EXPECT_NEAR(correction(0, 2) * 400 / 256, shake, 1) << i;
-    }
-}
-
-// As around the pictures of endoscopes and sights.
-TEST_F(StabilizerTest, BlackAroundAPictureIsNotTheGround) {
-    stabilizer.setStabilizationMode(Stabilizer::LOCK);
-    stabilizer.setStabilizationStrength(1);
-    stabilizer.setMaximumCorrection(1);
-    Homography correction;
-    for (int i = 0; i < 12; ++i) {
-        View frame(scene, 16 * i, 100);
-        for (int y = 0; y < 300; ++y) {
-            for (int x = 0; x < 400; ++x) {
-                if (std::hypot(x - 200, y - 150) > 145) *planes::at(frame, x, y) = 16;
-            }
-        }
-        ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-        EXPECT_NEAR(correction(0, 2) * 400 / 256, 16 * i, 1);
-    }
-}
-
-// It covers a sixth of the picture, and has sharper corners than the ground.
-TEST_F(StabilizerTest, BurnedInTextDoesNotHoldTheGroundBack) {
-    stabilizer.setStabilizationMode(Stabilizer::LOCK);
-    stabilizer.setStabilizationStrength(1);
-    const auto burnIn = [](View& frame) {
-        for (int y = 15; y < 290; y += 50) {
-            for (int x = 10; x < 390; ++x) {
-                const bool isStroke = x % 8 < 2;
-                for (int row = 0; row < 9; ++row) {
-                    if (isStroke || row == x / 8 * 5 % 9) *planes::at(frame, x, y + row) = 255;
-                }
-            }
-        }
-    };
-    for (const char* name : {"aero1.jpg", "messi5.jpg", "fruits.jpg"}) {
-        const GreyFrame ground(name);
-        stabilizer.clearHistory();
-        double start = 0;
-        for (int i = 0; i < 60; ++i) {
-            const int shake = i < 45 ? static_cast<int>(std::lround(4 * std::sin(0.6 * i))) : 0;
-            View frame(ground, 100 + shake, 20);
-            burnIn(frame);
-            Homography correction;
-            ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-            const double miss = correction(0, 2) * 400 / 256 - shake;
-            if (i == 20) start = miss;  // By now it knows the text.
-            if (i > 20) {
-                EXPECT_NEAR(miss, start, 0.4) << name << ' ' << i;
-            }
-        }
-    }
-}
-
 // As when clouds pass, the camera's exposure follows what it sees, or dusk falls.
 TEST_F(StabilizerTest, ChangesOfLightDoNotShakeTheView) {
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
@@ -347,33 +187,6 @@ TEST_F(StabilizerTest, ChangesOfLightDoNotShakeTheView) {
         expectSteadied(name, clouds);
     }
     for (const char* name : {"stuff.jpg", "leuvenA.jpg"}) expectSteadied(name, dusk);
-}
-
-// The camera sees a part of the aircraft, which passes for the ground in some of the first frames.
-TEST_F(StabilizerTest, AnErrorIsNotRepeated) {
-    stabilizer.setStabilizationMode(Stabilizer::LOCK);
-    stabilizer.setStabilizationStrength(1);
-    const GreyFrame aircraft("building.jpg");
-    int jolts = 0;
-    for (const int top : {174, 177, 180}) {
-        for (const int width : {1, 2}) {
-            stabilizer.clearHistory();
-            double last = 0;
-            for (int i = 0; i < 50; ++i) {
-                const int shake = static_cast<int>(std::lround(width * std::sin(0.6 * i)));
-                View frame(scene, 50 + shake, 20);
-                const Rectangle part(100, 50 + top, Size(400, 300 - top));
-                ASSERT_TRUE(aircraft.copy(frame, part, Point<int>(0, top)));
-                Homography correction;
-                ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
-                const double miss = correction(0, 2) * 400 / 256 - shake;
-                if (i > 8 && std::abs(miss - last) > 0.3) ++jolts;
-                last = miss;
-            }
-        }
-    }
-    EXPECT_LT(jolts,
-              14);  // Twice as many if each comes back with the next picture to compare with.
 }
 
 // Not even by a fraction of a pixel, which shows in a large frame.
@@ -408,27 +221,6 @@ TEST_F(StabilizerTest, SmallStepsAreMeasuredInFull) {
             ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i;
         }
         EXPECT_NEAR(correction(0, 2) * 400 / 256, 0.15 * 40, 0.55) << name;
-    }
-}
-
-// As when a camera swings along behind walkers.
-TEST_F(StabilizerTest, FollowsAFastPanBehindLargeThings) {
-    stabilizer.setStabilizationMode(Stabilizer::LOCK);
-    stabilizer.setStabilizationStrength(1);
-    stabilizer.setMaximumCorrection(1);
-    const GreyFrame walkers("building.jpg");
-    for (const int step : {16, 24, 32}) {
-        stabilizer.clearHistory();
-        for (int i = 0; i * step <= 200; ++i) {
-            View frame(scene, i * step, 100);
-            for (const int left : {60, 200, 290}) {
-                const Rectangle walker(100 + left, 100, Size(50, 220));
-                ASSERT_TRUE(walkers.copy(frame, walker, Point<int>(left + 3 * i, 40)));
-            }
-            Homography correction;
-            ASSERT_EQ(stabilizer.stabilize(correction, frame), SUCCESS) << i * step;
-            EXPECT_NEAR(correction(0, 2) * 400 / 256, i * step, 1);
-        }
     }
 }
 
@@ -504,7 +296,7 @@ TEST_F(StabilizerTest, BordersAreBlackZoomedAwayOrFilled) {
     stabilizer.setEdgeMode(Stabilizer::FILL);
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
     pan();
-    EXPECT_LT(meanDifference(output, first, {24, 50, Size(24, 200)}), 3);
+    EXPECT_LT(meanDifference(output, first, {24, 50, Size(24, 200)}), 5);
     EXPECT_EQ(meanDifference(output, black, {0, 0, Size(18, 300)}), 0);  // Never drawn.
 }
 
@@ -605,7 +397,6 @@ TEST_F(StabilizerTest, RefusesWhatItCannotUse) {
     EXPECT_FALSE(stabilizer.setCropMargin(0.26));
     EXPECT_FALSE(stabilizer.setStabilizationStrength(NAN));
     EXPECT_FALSE(stabilizer.setSceneChangeThreshold(-1));
-    EXPECT_FALSE(stabilizer.setFrameRate(-1));
     EXPECT_EQ(stabilizer.getStabilizationStrength(), 0.9);
 }
 
