@@ -16,6 +16,8 @@ void PathFilter::advance(const Motion& step, const Settings& settings) {
     const Motion moved = matrixToMotion(motionToMatrix(_path) * motionToMatrix(step));
     _path = {moved.x, moved.y, _path.angle + step.angle};  // Beyond half a turn, too.
 
+    // From all at strength 0 to about half of what a high one leaves: slow shake at 60 frames a
+    // second needs so much smoothing.
     const double gain = std::max((1 - settings.strength) / (1 + settings.strength), 0.001);
     const double limit = settings.maximumCorrection * settings.width;
     const double radius = settings.width / 2;  // So far does a turn move the picture's sides.
@@ -30,6 +32,7 @@ void PathFilter::advance(const Motion& step, const Settings& settings) {
     _correction =
         matrixToMotion(undo({position.x, position.y, turned.x / radius}) * motionToMatrix(_path));
     ++_calmFrames;
+    // The view gives way at the limit, so that no correction exceeds it.
     if (std::hypot(_correction.x, _correction.y) >= 0.999 * limit) {
         _calmFrames = 0;
         _settled = false;

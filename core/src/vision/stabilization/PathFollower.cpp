@@ -5,48 +5,35 @@
 namespace quarnel::vision::stabilization {
 namespace {
 
-constexpr double kOffsetGain = 0.005;
-constexpr double kSpeedGain = 0.1;
-/// The share of the help that goes on in the next frame.
-constexpr double kHelpKept = 0.85;
-/// As a share of the limit, so that nothing is divided by 0.
-constexpr double kLeastRoom = 0.001;
+constexpr double kOffsetGain = 0.02;
+constexpr double kPanGain = 0.2;
 
 }  // namespace
 
 cv::Point2d PathFollower::follow(const cv::Point2d& camera, const Settings& settings) {
-    _cameraSpeed += kSpeedGain * (camera - _camera - _cameraSpeed);
+    _pan += kPanGain * (camera - _camera - _pan);
     cv::Point2d input = _camera;
     _camera = camera;
-    if (settings.hold) {
-        _help = {};
-        return _view;
-    }
+    if (settings.hold) return _view;
+
     for (cv::Point2d& stage : _stages) {
         stage += settings.gain * (input - stage);
         input = stage;
     }
     if (settings.recentre) _offset += kOffsetGain * (camera - _stages.back() - _offset);
 
+    // The view takes on what it lacks of the pan's speed by the fourth power of its lag: next to
+    // nothing near the camera, and all of it at the limit.
     const cv::Point2d alone = _stages.back() + _offset;
-    _help *= kHelpKept;
-    help(camera - alone - _help, alone - _view + _help, settings.limit);
-    const cv::Point2d lag = camera - alone - _help;
-    const double distance = cv::norm(lag);
-    if (distance > settings.limit) _help += lag * (1 - settings.limit / distance);
-    for (cv::Point2d& stage : _stages) stage += _help;
-    return _view = alone + _help;
-}
-
-/// Changes the help for a view that moves at `speed`, so that the lag does not use up the limit.
-void PathFollower::help(const cv::Point2d& lag, const cv::Point2d& speed, double limit) {
-    const double distance = cv::norm(lag);
-    if (distance == 0) return;
-    const cv::Point2d toCamera = lag / distance;
-    const double closing = toCamera.dot(_cameraSpeed - speed);
-    if (closing <= 0) return;
-    const double room = std::max(limit - distance, kLeastRoom * limit);
-    _help += toCamera * std::min(closing * closing / room, closing);
+    const cv::Point2d lacking = _pan - (alone - _view);
+    const cv::Point2d lag = (camera - alone) / settings.limit;
+    const double square = lag.dot(lag);
+    cv::Point2d help = std::min(square, 1 / square) * std::max(0.0, lag.dot(lacking)) * lag;
+    const cv::Point2d rest = camera - alone - help;
+    const double distance = cv::norm(rest);
+    if (distance > settings.limit) help += rest * (1 - settings.limit / distance);
+    for (cv::Point2d& stage : _stages) stage += help;
+    return _view = alone + help;
 }
 
 }  // namespace quarnel::vision::stabilization

@@ -6,8 +6,7 @@
 namespace quarnel::vision::stabilization {
 
 /// Moves a view smoothly along a camera's path, by four first-order low-pass filters in a row.
-/// Where these would lag too far behind, the view is helped along. It does as a driver does behind
-/// another car: it changes its speed as gently as the room between them allows.
+/// Where these would lag far behind, the view is carried along with the camera's pan.
 class PathFollower {
 public:
     struct Settings {
@@ -21,14 +20,11 @@ public:
     cv::Point2d follow(const cv::Point2d& camera, const Settings& settings);
 
 private:
-    void help(const cv::Point2d& lag, const cv::Point2d& speed, double limit);
-
     cv::Point2d _camera;
-    cv::Point2d _cameraSpeed;  ///< Without the shake.
+    cv::Point2d _pan;  ///< The camera's mean speed, without the shake.
     std::array<cv::Point2d, 4> _stages;
     cv::Point2d _offset;  ///< The slow mean of the camera's distance from the last stage.
     cv::Point2d _view;
-    cv::Point2d _help;  ///< By how much more than by itself the view moves in a frame.
 };
 
 }  // namespace quarnel::vision::stabilization

@@ -23,7 +23,7 @@ TEST(PathFilter, LagsByFourStagesUnlessItRecentres) {
     PathFilter lagging;
     EXPECT_NEAR(after(lagging, 800, {0.2, 0, 0}, kLock).x, 0.2 * (4 * 18 + 1), 1e-6);
     PathFilter recentring;
-    EXPECT_NEAR(after(recentring, 3000, {0.5, 0, 0}, kSmooth).x, 0, 1e-4);
+    EXPECT_NEAR(after(recentring, 800, {0.5, 0, 0}, kSmooth).x, 0, 1e-4);
 }
 
 // The camera sways once a second.
@@ -130,7 +130,7 @@ TEST(PathFilter, LocksAfterACalmSpellUntilTheLimit) {
 
 TEST(PathFilter, FollowsARollThroughHalfATurn) {
     PathFilter filter;
-    after(filter, 1500, {0, 0, 0.01}, kSmooth);
+    after(filter, 500, {0, 0, 0.01}, kSmooth);
     for (int i = 0; i < 700; ++i) {
         ASSERT_NEAR(after(filter, 1, {0, 0, 0.01}, kSmooth).angle, 0, 1e-3) << i;
     }

@@ -109,7 +109,7 @@ TEST_F(StabilizerTest, LockHoldsStillWhereSmoothFollows) {
         return std::abs(viewX - start);
     };
     EXPECT_LT(driftOfView(Stabilizer::LOCK), 0.5);
-    EXPECT_GT(driftOfView(Stabilizer::SMOOTH), 5);
+    EXPECT_GT(driftOfView(Stabilizer::SMOOTH), 10);
 }
 
 TEST_F(StabilizerTest, PassesACutThroughAndStartsAgain) {
@@ -296,7 +296,7 @@ TEST_F(StabilizerTest, BordersAreBlackZoomedAwayOrFilled) {
     stabilizer.setEdgeMode(Stabilizer::FILL);
     stabilizer.setStabilizationMode(Stabilizer::LOCK);
     pan();
-    EXPECT_LT(meanDifference(output, first, {24, 50, Size(24, 200)}), 5);
+    EXPECT_LT(meanDifference(output, first, {24, 50, Size(24, 200)}), 3);
     EXPECT_EQ(meanDifference(output, black, {0, 0, Size(18, 300)}), 0);  // Never drawn.
 }
 
