@@ -27,7 +27,7 @@ void PathFilter::advance(const Motion& step, const Settings& settings) {
     _settled = settings.lock && (_settled || isCalm);
 
     const cv::Point2d position =
-        _position.follow({_path.x, _path.y}, {gain, limit, settings.recentre, _settled});
+        _position.follow({_path.x, _path.y}, {gain, limit, !settings.lock, _settled});
     const cv::Point2d turned = _angle.follow({radius * _path.angle, 0}, {gain, limit, true, false});
     _correction =
         matrixToMotion(undo({position.x, position.y, turned.x / radius}) * motionToMatrix(_path));

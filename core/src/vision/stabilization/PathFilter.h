@@ -12,8 +12,7 @@ public:
         double strength;
         double maximumCorrection;  ///< As a share of `width`.
         double width;              ///< Of the working image.
-        bool lock;
-        bool recentre;  ///< Whether a lasting lag of the smoothed position is worked off.
+        bool lock;  ///< Or else a lasting lag of the smoothed position is worked off.
     };
 
     /// `step` maps the new frame to the one before.

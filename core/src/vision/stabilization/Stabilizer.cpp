@@ -313,8 +313,7 @@ bool Stabilizer::track(const Image& working) {
     state.path.advance(*step, {.strength = _strength,
                                .maximumCorrection = _maximumCorrection,
                                .width = kWorkingWidth,
-                               .lock = _stabilizationMode == LOCK,
-                               .recentre = _stabilizationMode == SMOOTH});
+                               .lock = _stabilizationMode == LOCK});
     state.viewMotion = motionToMatrix(state.path.correction()) * undo(*step) * undo(before);
     return true;
 }

@@ -9,8 +9,8 @@
 namespace quarnel::vision::stabilization {
 namespace {
 
-constexpr PathFilter::Settings kSmooth{0.9, 0.2, 256, false, true};
-constexpr PathFilter::Settings kLock{0.9, 0.2, 256, true, false};
+constexpr PathFilter::Settings kSmooth{0.9, 0.2, 256, false};
+constexpr PathFilter::Settings kLock{0.9, 0.2, 256, true};
 
 Motion after(PathFilter& filter, int frames, const Motion& step,
              const PathFilter::Settings& settings) {
