@@ -1,15 +1,13 @@
 #include "capture/tracking/OnlineTracker.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
 #include <ranges>
 #include <span>
 
 #include "capture/data/DataManager.h"
 #include "capture/detection/ImageFeed.h"
 #include "capture/tracking/FrameTracker.h"
-#include "capture/tracking/reconstruction/ExpressionFit.h"
+#include "capture/tracking/TakeCheck.h"
 #include "libs/diagnostics/Log.h"
 #include "libs/numerics/timing/tsl_timer.h"
 
@@ -65,7 +63,7 @@ int DetectorThreads(const VDataManager& project) {
 }
 
 /// Looks no further than to the first picture.
-bool HavePictures(const VDataManager& project, std::span<const FrameId> frames) {
+bool HavePictures(const VDataManager& project, const std::vector<FrameId>& frames) {
     VMissingPictures pictures;
     for (const FrameId frame : frames) {
         for (const SensorId sensor : project.GetSensorIds()) {
@@ -74,221 +72,6 @@ bool HavePictures(const VDataManager& project, std::span<const FrameId> frames) 
         }
     }
     return pictures.Report(project, "Tracking");
-}
-
-bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sensor) {
-    return std::ranges::any_of(project.GetDetectionList(frame, sensor), &VBlob_V3::IsDetected);
-}
-
-/// False, with an error, where no frame shows any marker.
-bool HaveMarkers(const VDataManager& project, std::span<const FrameId> frames) {
-    const bool haveSome = std::ranges::any_of(frames, [&](FrameId frame) {
-        return std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
-            return HasDetectorOutput(project, frame, sensor);
-        });
-    });
-    if (!haveSome) {
-        VANTRACE_ERROR("Fenra",
-                       "Tracking | The pictures show no markers. Do the BlobParameters suit them?");
-    }
-    return haveSome;
-}
-
-/// Of the markers that a camera shows, those that the detector has found.
-std::ptrdiff_t CountDetected(const VDataManager& project, FrameId frame, SensorId sensor) {
-    return std::ranges::count_if(
-        project.GetTrackDataListForImage(frame, sensor), [&](const auto& link) {
-            VBlob_V3 blob;
-            return project.GetDetection(frame, sensor, link.second, blob) &&
-                   !blob.IsAppearancePredicted();
-        });
-}
-
-/// Warns of each camera in which the detector missed many markers. Those are followed by their
-/// looks alone, and less exactly, or are lost soon after the reference frame.
-void WarnOfMissedMarkers(const VDataManager& project, FrameId reference,
-                         std::span<const FrameId> frames) {
-    // With the right settings it finds 0.95, and less in a single blurred picture.
-    const std::pair<std::span<const FrameId>, double> leastShares[] = {{{&reference, 1}, 0.75},
-                                                                       {frames, 0.875}};
-    for (const SensorId sensor : project.GetSensorIds()) {
-        for (const auto& [looked, leastShare] : leastShares) {
-            std::ptrdiff_t shown = 0, detected = 0;
-            for (const FrameId frame : looked) {
-                shown += std::ssize(project.GetTrackDataListForImage(frame, sensor));
-                detected += CountDetected(project, frame, sensor);
-            }
-            if (detected >= leastShare * shown) continue;
-            VANTRACE_WARN("Fenra",
-                          "Tracking | In camera [%s] only [%d] of [%d] markers were detected. Do "
-                          "the BlobParameters suit their size and light?",
-                          project.GetSensorName(sensor), detected, shown);
-            break;
-        }
-    }
-}
-
-/// Warns of each camera that sees fewer of its markers than in its best frame, by its name and the
-/// first such frame.
-void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& pictures,
-                          FrameId reference, std::span<const FrameId> frames) {
-    constexpr double kLeastShare = 0.875;  // A finger on a cheek hides less.
-    for (const SensorId sensor : project.GetSensorIds()) {
-        std::map<FrameId, std::ptrdiff_t> counts;
-        std::ptrdiff_t most = CountDetected(project, reference, sensor);
-        for (const FrameId frame : frames) {
-            if (pictures.IsMissing({frame, sensor})) continue;
-            most = std::max(most, counts[frame] = CountDetected(project, frame, sensor));
-        }
-        std::erase_if(counts, [&](const auto& entry) {
-            return entry.second > 0 && entry.second >= kLeastShare * most;
-        });
-        if (counts.empty()) continue;
-        VANTRACE_WARN("Fenra",
-                      "Tracking | Camera [%s] shows too few of its markers in [%d] of [%d] frames, "
-                      "first in frame [%d]. Is it covered or dark, or was it knocked?",
-                      project.GetSensorName(sensor), counts.size(), frames.size(),
-                      project.FrameIndexFromId(counts.begin()->first).value_or(0));
-    }
-}
-
-/// How far the detections of markers lie from where the cameras should show these, in millimetres
-/// on the face, in the median.
-double MisfitOfMarkers(const VDataManager& project, std::span<const FrameId> frames) {
-    const TSensorLenses lenses = ReadSensorLenses(project, [] {});
-    std::vector<double> misfits;
-    for (const auto& [sensor, lens] : lenses) {
-        const auto intrinsics = project.GetCameraIntrinsicsIfAny(sensor);
-        if (!intrinsics) continue;
-        for (const FrameId frame : frames) {
-            TMatrix3x4 camera;
-            VCameraPose pose;
-            if (!project.GetCameraAt(sensor, frame, GlobalStructureId, camera) ||
-                !project.FindCameraPose(sensor, GlobalStructureId, frame, pose.R, pose.t)) {
-                continue;
-            }
-            for (const auto& [point, index] : project.GetTrackDataListForImage(frame, sensor)) {
-                VBlob_V3 blob;
-                TVector3 position;
-                if (!project.GetDetection(frame, sensor, index, blob) ||
-                    blob.IsAppearancePredicted() ||
-                    !project.GetPoint3D(GlobalStructureId, frame, point, position)) {
-                    continue;
-                }
-                const double pixels = std::sqrt(
-                    SquaredDistance(ProjectToImage(camera, lens, position), blob.GetCentreD()));
-                misfits.push_back(pixels * Distance(position, pose.t) / intrinsics->FocalLength);
-            }
-        }
-    }
-    return misfits.empty() ? 0 : Median(misfits);
-}
-
-/// Warns where the cameras hardly agree on where the markers are.
-void WarnOfInexactMarkers(const VDataManager& project, std::span<const FrameId> frames) {
-    constexpr double kMost = 0.033;  // Sharp pictures give 0.01. Errors are about seven times that.
-    const double misfit = MisfitOfMarkers(project, frames);
-    if (misfit <= kMost) return;
-    VANTRACE_WARN(
-        "Fenra",
-        "Tracking | The cameras disagree by [%.3f] mm on where the markers are. Expect "
-        "errors of [%.1f] mm, and more in a few places. Is the video strongly compressed, "
-        "dark or blurred, or is a lens wrong?",
-        misfit, 7 * misfit);
-}
-
-/// False, with an error, where no frame shows any marker. Warns of cameras that show too few.
-bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures, FrameId reference,
-                  std::span<const FrameId> frames) {
-    if (!HaveMarkers(project, frames)) return false;
-    WarnOfCoveredCameras(project, pictures, reference, frames);
-    WarnOfMissedMarkers(project, reference, frames);
-    WarnOfInexactMarkers(project, frames);
-    return true;
-}
-
-/// The median distance of a face point from its nearest neighbour.
-double SpacingOfMarkers(const VDataManager& project, FrameId frame) {
-    std::map<PointId, VPoint3DData> points;
-    project.GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/false);
-    std::vector<double> distances;
-    for (const auto& [point, data] : points) {
-        double nearest = std::numeric_limits<double>::infinity();
-        for (const auto& [other, otherData] : points) {
-            if (other != point) nearest = std::min(nearest, Distance(data.Point, otherData.Point));
-        }
-        distances.push_back(nearest);
-    }
-    if (distances.empty()) return 0;
-    std::ranges::nth_element(distances, distances.begin() + distances.size() / 2);
-    return distances[distances.size() / 2];
-}
-
-/// Where markers are taken for their neighbours, those at the edge lose theirs: they have no
-/// detection, although there is a free one close by.
-bool AreMarkersConfused(const VDataManager& project, FrameId frame, double spacing) {
-    constexpr int kFewest = 2;  // A pupil can pass for one that is hidden.
-    std::map<PointId, VPoint3DData> points;
-    project.GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/false);
-    std::vector<TVector3> lost;
-    for (const auto& [point, data] : points) {
-        if (data.Type == kPredictedPointType) lost.push_back(data.Point);
-    }
-    if (lost.size() < kFewest) return false;
-    const std::vector<TVector3> free = FindPlaces(project, frame, lost, /*i_OnlyFree=*/true);
-    const auto hasFreePlace = [&](const TVector3& point) {
-        return std::ranges::any_of(
-            free, [&](const TVector3& place) { return Distance(point, place) < spacing; });
-    };
-    return std::ranges::count_if(lost, hasFreePlace) >= kFewest;
-}
-
-/// Where a camera shows the head bar, by its points that were really detected.
-std::map<PointId, TVector2> FindHeadBar(const VDataManager& project, FrameId frame,
-                                        SensorId sensor) {
-    std::map<PointId, TVector2> seen;
-    for (const PointId point : project.GetHeadBarPointIds()) {
-        VBlob_V3 blob;
-        if (project.GetTrackedDetection(point, sensor, blob, frame) &&
-            !blob.IsAppearancePredicted()) {
-            seen[point] = blob.GetCentreD();
-        }
-    }
-    return seen;
-}
-
-/// Whether a camera was knocked since the previous frame, or shakes: it shows the head bar further
-/// off than that is looked for, or has lost it although there are enough free markers to be it.
-bool WasKnocked(const VDataManager& project, SensorId sensor, FrameId reference, FrameId previous,
-                FrameId frame, double searchDistance) {
-    constexpr std::size_t kFewest = 6;  // Fewer do not tell where a camera is.
-    const auto seen = FindHeadBar(project, frame, sensor);
-    if (seen.size() < kFewest) {
-        TDetectionMap free;
-        project.GetUntrackedDetections(frame, sensor, free);
-        return FindHeadBar(project, reference, sensor).size() >= kFewest &&
-               std::ranges::count_if(std::views::values(free), &VBlob_V3::IsDetected) >=
-                   static_cast<std::ptrdiff_t>(kFewest);
-    }
-    const auto before = FindHeadBar(project, previous, sensor);
-    std::vector<double> shifts;  // squared
-    for (const auto& [point, pixel] : seen) {
-        const auto found = before.find(point);
-        if (found != before.end()) shifts.push_back(SquaredDistance(pixel, found->second));
-    }
-    return shifts.size() >= kFewest && Median(shifts) > searchDistance * searchDistance;
-}
-
-void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference, const auto& frames) {
-    const double spacing = SpacingOfMarkers(project, reference);
-    for (const FrameId frame : frames) {
-        if (!AreMarkersConfused(project, frame, spacing)) continue;
-        VANTRACE_WARN("Fenra",
-                      "Tracking | Markers were taken for their neighbours, first at frame [%d]. "
-                      "If the face moves fast, raise TrackingParameters.TrackingDistance.",
-                      project.FrameIndexFromId(frame).value_or(0));
-        return;
-    }
 }
 
 }  // namespace
@@ -334,15 +117,15 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
                        .m_Points = i_Points.empty() ? PointsOfFrame(reference) : i_Points,
                        .m_TrackSubset = !i_Points.empty(),
                        .m_SameGroupOnly = i_SameGroupOnly};
-    pass.m_RepeatsFrame =
-        std::count(pass.m_Frames.begin() + begin, pass.m_Frames.end(), reference) > 0;
+    const std::vector<FrameId> tracked(pass.m_Frames.begin() + begin, pass.m_Frames.end());
+    pass.m_RepeatsFrame = std::ranges::count(tracked, reference) > 0;
     if (pass.m_Points.empty()) {
         VANTRACE_ERROR(
             kLog,
             "No points to track. Tracking should start on a frame with existing 3D face points.");
         return false;
     }
-    if (!HavePictures(*m_DataManager, std::span(pass.m_Frames).subspan(begin))) return false;
+    if (!HavePictures(*m_DataManager, tracked)) return false;
     SetBannedSensors(pass.m_Points, i_BannedSensors);
 
     bool isComplete =
@@ -352,13 +135,11 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
         pass.m_IsSecondPass = true;
         isComplete =
             TrackForwards(i_Progress.sub_progress(kShareOfFirstPass, 1), pass, 1, end - begin);
-        WarnOfConfusedMarkers(*m_DataManager, reference,
-                              std::span(pass.m_Frames).first(end - begin) | std::views::reverse);
+        WarnOfConfusedMarkers(*m_DataManager, reference, tracked);
     }
     m_Pictures.Report(*m_DataManager, "Tracking");
     if (isComplete && !i_SourceFrame) {  // Who starts from a ROM counts the markers.
-        isComplete = CheckMarkers(*m_DataManager, m_Pictures, reference,
-                                  std::span(pass.m_Frames).first(end - begin));
+        isComplete = CheckMarkers(*m_DataManager, m_Pictures, reference, tracked);
     }
     const float seconds = timer.elapsed_s();
     VANTRACE_INFO("Fenra", "%s | Finished. Tracked [%d] frames in [%.2f] seconds @ %.1f FPS",
@@ -371,9 +152,8 @@ std::vector<PointId> VOnlineTracker::PointsOfFrame(FrameId frame) const {
     if (!m_DataManager->IsValidFrameId(frame)) return {};
     std::map<PointId, VPoint3DData> positions;
     m_DataManager->GetPoints3DForFrame(GlobalStructureId, frame, positions, /*withHeadBar=*/true);
-    std::vector<PointId> points;
-    for (const auto& entry : positions) points.push_back(entry.first);
-    return points;
+    const auto points = std::views::keys(positions);
+    return {points.begin(), points.end()};
 }
 
 void VOnlineTracker::SetBannedSensors(const std::vector<PointId>& points,
@@ -402,11 +182,11 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
     m_OutlierRejection->StartPass(remember);
     const auto frames = std::span(pass.m_Frames).subspan(begin - 1, end - begin + 1);
     const auto lacksBlobs = [&](std::size_t position, SensorId sensor) {
-        const bool isTracked = position > 0;  // The first is where this pass starts from.
-        return isTracked && !HasDetectorOutput(*m_DataManager, frames[position], sensor);
+        // The first is where this pass starts from.
+        return position > 0 && !HasDetectorOutput(*m_DataManager, frames[position], sensor);
     };
-    const std::vector<SensorId> sensors = m_DataManager->GetSensorIds();
-    VImageFeed feed(*m_DataManager, frames, sensors, *m_BlobDetector, lacksBlobs);
+    VImageFeed feed(*m_DataManager, frames, m_DataManager->GetSensorIds(), *m_BlobDetector,
+                    lacksBlobs);
     std::optional<TSensorImages> images = TakeImages(feed, frames.front());
     for (std::size_t index = begin; index < end; ++index) {
         if (progress.is_cancelled()) return false;
@@ -427,12 +207,8 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
                               pass, index, *images, *previous);
         if (!tracker.Run()) return false;
         const bool mayRetry = !pass.m_IsSecondPass && !pass.m_TrackSubset && !pass.m_SameGroupOnly;
-        const bool wasKnocked =
-            mayRetry && std::ranges::any_of(sensors, [&](SensorId sensor) {
-                return WasKnocked(*m_DataManager, sensor, frames.front(), pass.m_Frames[index - 1],
-                                  frame, m_Parameters.HeadBarTrackingDistance);
-            });
-        if (wasKnocked) {
+        if (mayRetry && HasKnockedCamera(*m_DataManager, frames.front(), pass.m_Frames[index - 1],
+                                         frame, m_Parameters.HeadBarTrackingDistance)) {
             tracker.TakeBack();
             VTrackingPass wholeFace = pass;
             wholeFace.m_SameGroupOnly = true;

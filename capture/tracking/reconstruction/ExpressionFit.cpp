@@ -220,15 +220,18 @@ VBend Bend(const Eigen::MatrixXd& face, const Eigen::MatrixXd& places, double no
 
 }  // namespace
 
+double FindSpacing(const std::vector<TVector3>& i_Points) {
+    const Eigen::MatrixXd points = ToColumns(i_Points);
+    return i_Points.empty() ? 0 : Spacing(SquaredDistances(points, points));
+}
+
 std::vector<TVector3> BendOnto(const std::vector<TVector3>& i_Face,
                                const std::vector<TVector3>& i_Places) {
     // Who expects no hidden markers follows the greatest changes, but pulls the neighbours of a
     // hidden region into it.
     constexpr double kAllInSight = 0.01, kSomeHidden = 0.1, kManyHidden = 1;
+    if (i_Face.size() < 2 || i_Places.empty() || FindSpacing(i_Face) == 0) return i_Face;
     const Eigen::MatrixXd face = ToColumns(i_Face), places = ToColumns(i_Places);
-    if (i_Face.size() < 2 || i_Places.empty() || Spacing(SquaredDistances(face, face)) == 0) {
-        return i_Face;
-    }
     const auto bendWhole = [&](double noPartner) {
         return Bend(face, places, noPartner, /*reach=*/2, /*firstWidth=*/0.8);
     };

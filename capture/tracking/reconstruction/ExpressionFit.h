@@ -12,6 +12,9 @@ namespace Fenra {
 std::vector<TVector3> FindPlaces(const VDataManager& i_Project, FrameId i_Frame,
                                  const std::vector<TVector3>& i_Face, bool i_OnlyFree);
 
+/// The median distance from a point to its nearest neighbour; 0 without points.
+double FindSpacing(const std::vector<TVector3>& i_Points);
+
 /// Where a face's markers are once its expression has changed, even by more than their spacing.
 ///
 /// All markers are assigned together: a smooth bend of `i_Face` lays it onto the places where at
