@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <set>
 
 #include "capture/data/CaptureFileInfo.h"
 #include "capture/data/CounterReader.h"
@@ -21,22 +20,7 @@ namespace {
 constexpr const char* kTitle = "ImportVeskFiles";
 constexpr std::uint64_t kOldestBundleVersion = 201210171306;
 
-struct VCaptureFile {
-    std::string m_Name;
-    VVeskCaptureFileHeader m_Header;  ///< Repaired.
-    VVeskFrameHeader m_FirstFrame;
-    TVeskPropertyMap m_Properties;
-    int m_Channel = 0;
-    /// Of the pictures. The recorder's usual size where none can be decoded.
-    std::uint32_t m_Width = 1280;
-    std::uint32_t m_Height = 720;
-    int m_BurnInX = 0;
-    int m_BurnInY = 0;
-    /// The burnt-in counter's value in the take's first picture, and its growth in each further
-    /// one.
-    int m_FirstCounter = 0;
-    int m_CounterStep = 1;
-    int m_StartOffset = 0;
+struct VCaptureFile : VRecordedChannel {
     /// How many pictures the recorder took until it was stopped, and in the time of how many
     /// frames.
     std::size_t m_PictureCount = 0;
@@ -44,7 +28,6 @@ struct VCaptureFile {
 
     /// The recorder or a copy stopped before the take's end was written.
     bool m_IsCutOff = false;
-    std::set<int> m_Drops;
     /// The frames of the take that lie before the end of the file.
     std::size_t m_FramesRecorded = 0;
     /// The first frame from which on no picture shows a readable counter.
@@ -60,9 +43,8 @@ bool Fail(const char* format, const Arguments&... arguments) {
 bool ReadHeaders(VCaptureFile& file) {
     const VFileDescriptor descriptor(FileOpen64(file.m_Name.c_str(), O_RDONLY));
     VVeskCaptureFileHeader stored;
-    VVeskProperties properties;
     bool lastFrameReadable = false;
-    if (!VeskReadCaptureFilePrefix(descriptor.Get(), stored, file.m_Header, &properties,
+    if (!VeskReadCaptureFilePrefix(descriptor.Get(), stored, file.m_Header, &file.m_Properties,
                                    lastFrameReadable, true, true)) {
         return Fail("%s | Unable to read capture file header [%s]", file.m_Name);
     }
@@ -70,11 +52,11 @@ bool ReadHeaders(VCaptureFile& file) {
     const auto firstFrame = ReadFirstFrameHeader(descriptor.Get(), file.m_Header);
     if (!firstFrame) return Fail("%s | Unable to read first frame header [%s]", file.m_Name);
     file.m_FirstFrame = *firstFrame;
-    file.m_Properties = properties.GetValues();
-    if (!GetMapValue(file.m_Properties, "this_capture.channel_number", file.m_Channel)) {
+    if (!TryParse(GetValueOr(file.m_Properties, "this_capture.channel_number"), file.m_Channel)) {
         return Fail("%s | Could not read 'this_capture.channel_number' from vesk file.");
     }
-    if (!GetFrameCountBurnInPosition(properties, file.m_Channel, file.m_BurnInX, file.m_BurnInY)) {
+    if (!GetFrameCountBurnInPosition(file.m_Properties, file.m_Channel, file.m_BurnInX,
+                                     file.m_BurnInY)) {
         return Fail("%s | Unable to read burn-in number location in [%s]", file.m_Name);
     }
     return true;
@@ -89,8 +71,7 @@ bool AreOfOneTake(const std::vector<VCaptureFile>& files) {
 }
 
 bool IsRecorderSupported(const VCaptureFile& file) {
-    std::uint64_t version = 0;
-    GetMapValue(file.m_Properties, "system.bundle.version", version);
+    const std::uint64_t version = file.GetRecorderVersion();
     const bool isSupported = version >= kOldestBundleVersion;
     VANTRACE_DEBUG("Fenra", "%s | System Bundle Version [%d] okay : %d", kTitle, version,
                    isSupported);
@@ -227,7 +208,8 @@ bool LocateTake(VCaptureFile& file) {
     return true;
 }
 
-void WarnOfLosses(const VCaptureFile& file, const std::string& camera, std::size_t frameCount) {
+void WarnOfLosses(const VCaptureFile& file, std::size_t frameCount) {
+    const std::string camera = file.GetSensorName();
     if (file.m_PictureCount == 0) {
         VANTRACE_WARN("Fenra", "%s | Camera [%s] has no pictures: none in [%s] can be decoded.",
                       kTitle, camera, file.m_Name);
@@ -273,11 +255,9 @@ void AddTake(const std::shared_ptr<VDatabase>& database, std::vector<VCaptureFil
     for (const VCaptureFile* file : InChannelOrder(files)) {
         VANTRACE_INFO("Fenra", "%s | Add sequence [%s], multifile [%d], offset [%d]", kTitle,
                       file->m_Name, 0, file->m_StartOffset);
-        const VSensorData sensor =
-            DescribeSensor(file->m_FirstFrame, file->m_Channel, file->m_Width, file->m_Height);
-        const SensorId id = AddCaptureSensor(*database, sensor, file->m_Name, file->m_StartOffset);
+        const SensorId id = AddSensor(*database, *file);
         if (!file->m_Drops.empty()) database->GetImageSequenceDrops().add(id, file->m_Drops);
-        WarnOfLosses(*file, sensor.Name, frameCount);
+        WarnOfLosses(*file, frameCount);
     }
 }
 
@@ -292,11 +272,11 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
 
     progress.update(0.0, "Import .vesk files");
     std::vector<VCaptureFile> files;
-    for (const std::string& name : names) files.push_back({.m_Name = name});
+    for (const std::string& name : names) files.push_back({{.m_Name = name}});
     if (!std::ranges::all_of(files, ReadHeaders)) return false;
     progress.update(1.0);
 
-    if (!files.empty()) firstFileProperties = files.front().m_Properties;
+    if (!files.empty()) firstFileProperties = files.front().m_Properties.GetValues();
     if (!AreOfOneTake(files) || !IsRecorderSupported(files.front())) return false;
     std::ranges::for_each(files, WarnOfEarlyStart);
     AlignStarts(files, GetStartOfTake(*m_Database, files.front().m_Header.m_Uid));
@@ -314,12 +294,12 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
 
     VTimecodeData timecode;
     const VCaptureFile& first = files.front();
-    DataManagerUtils::ReadTimecodeData(first.m_Properties, first.m_FirstFrame, timecode);
+    DataManagerUtils::ReadTimecodeData(firstFileProperties, first.m_FirstFrame, timecode);
     // Cameras that come later are aligned by these, also where the frame rate is not known.
     CopyClock(first.m_FirstFrame, timecode);
     timecode.BurnInFrame0 = located->m_FirstCounter;
     m_Database->SetTimecodeData(timecode);
-    ImportBlobParameters(first.m_Properties);
+    ImportBlobParameters(firstFileProperties);
     return true;
 }
 

@@ -14,6 +14,15 @@ constexpr double kOrientationDegrees = 90.0;
 
 }  // namespace
 
+std::string VRecordedChannel::GetSensorName() const {
+    return Vantrace::Format("pandrel.vesk.%s.channel.%d", m_FirstFrame.GetLoggerIdText(),
+                            m_Channel);
+}
+
+std::uint64_t VRecordedChannel::GetRecorderVersion() const {
+    return ParseOr<std::uint64_t>(GetValueOr(m_Properties, "system.bundle.version"), 0);
+}
+
 void AddSequence(const std::shared_ptr<VDatabase>& database, std::size_t frameCount,
                  const std::string& editName) {
     if (!database->GetSequences().empty()) {
@@ -31,18 +40,12 @@ bool IsFirstTake(const VDatabase& database) {
     return database.GetSequences().size() == 1;
 }
 
-VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, std::uint32_t width,
-                           std::uint32_t height) {
-    return {Vantrace::Format("pandrel.vesk.%s.channel.%d", frame.GetLoggerIdText(), channel),
-            kSquarePixels, width, height};
-}
-
-SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,
-                          int startFrame) {
-    const SensorId id = database.GetSensors().add_next(sensor);
-    database.GetImageFileSpecs().add(id, {.FileSpec = std::filesystem::absolute(file),
-                                          .StartFrame = startFrame,
-                                          .CaptureId = IdentifyCapture(file)});
+SensorId AddSensor(VDatabase& database, const VRecordedChannel& file) {
+    const SensorId id = database.GetSensors().add_next(
+        {file.GetSensorName(), kSquarePixels, file.m_Width, file.m_Height});
+    database.GetImageFileSpecs().add(id, {.FileSpec = std::filesystem::absolute(file.m_Name),
+                                          .StartFrame = file.m_StartOffset,
+                                          .CaptureId = IdentifyCapture(file.m_Name)});
     database.GetSensorOrientations().add_or_edit(id, kOrientationDegrees);
     return id;
 }

@@ -1,17 +1,46 @@
 #pragma once
 
-/// The rows that the importers add to a project.
+/// What the importers learn about capture files, and the rows that they add to a project.
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "capture/project/Database.h"
+#include "capture/vesk/properties/Properties.h"
+#include "capture/vesk/records/FileHeader.h"
 #include "capture/vesk/records/FrameHeader.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
+
+/// One camera's share of a take, and the capture file that holds it.
+struct VRecordedChannel {
+    std::string m_Name;
+    VVeskCaptureFileHeader m_Header;  ///< Repaired.
+    VVeskProperties m_Properties;
+    VVeskFrameHeader m_FirstFrame;  ///< Of the file or the take; where damaged, a later one.
+    int m_Channel = 0;
+    /// Of the pictures. The recorder's usual size where none can be decoded.
+    std::uint32_t m_Width = 1280;
+    std::uint32_t m_Height = 720;
+    int m_BurnInX = 0;
+    int m_BurnInY = 0;
+    /// Where the take begins, counted from the file's first frame.
+    int m_StartOffset = 0;
+    /// What the burnt-in counter would show there, had no frame been dropped, and its growth in
+    /// each further picture.
+    int m_FirstCounter = 0;
+    int m_CounterStep = 1;
+    std::set<int> m_Drops;
+
+    /// Names the recorder and the channel.
+    std::string GetSensorName() const;
+    /// 0 when it is not stated.
+    std::uint64_t GetRecorderVersion() const;
+};
 
 /// Adds new frames and a sequence of them, in a compound edit.
 void AddSequence(const std::shared_ptr<VDatabase>& database, std::size_t frameCount,
@@ -21,14 +50,8 @@ void AddSequence(const std::shared_ptr<VDatabase>& database, std::size_t frameCo
 /// detector settings, which are those of its first take.
 bool IsFirstTake(const VDatabase& database);
 
-/// A head camera's sensor, named after the recorder that wrote `frame` and the channel.
-VSensorData DescribeSensor(const VVeskFrameHeader& frame, std::int64_t channel, std::uint32_t width,
-                           std::uint32_t height);
-
-/// Adds a head camera whose first frame lies `startFrame` frames into its capture file. The project
-/// finds that again from any working folder.
-SensorId AddCaptureSensor(VDatabase& database, const VSensorData& sensor, const std::string& file,
-                          int startFrame);
+/// Adds a head camera. The project finds its file again from any working folder.
+SensorId AddSensor(VDatabase& database, const VRecordedChannel& file);
 
 /// By ascending `m_Channel`. Of two files of one channel, only the later is listed, with a warning.
 template <class File>

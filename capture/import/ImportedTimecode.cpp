@@ -54,8 +54,10 @@ void ReconcileWithFrameRate(VTimecodeData& record, const std::string& frameRate)
 
 }  // namespace
 
-VTimecodeData MakeTimecodeRecord(const VVeskFrameHeader& startFrame, const std::string& ltcRate,
-                                 const std::string& frameRate) {
+VTimecodeData MakeTimecodeRecord(const VVeskFrameHeader& startFrame,
+                                 const VVeskProperties& recorded) {
+    const std::string ltcRate = GetValueOr(recorded, "hardware.fpga_sync.ltc_rate");
+    const std::string frameRate = GetValueOr(recorded, kFrameRateProperty);
     VTimecodeData record = DescribeClock(startFrame, ltcRate, frameRate);
     LogRecord(record);
     if (!ltcRate.empty()) ReconcileWithFrameRate(record, frameRate);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <set>
 
 #include "capture/data/CounterReader.h"
 #include "capture/data/DataManagerUtils.h"
@@ -28,40 +27,17 @@ constexpr const char* kPositionY = "FrameCountBurnIn.PosY";
 constexpr const char* kChannelOffsetX = "FrameCountBurnIn.Channel%dOffsetX";
 constexpr const char* kChannelOffsetY = "FrameCountBurnIn.Channel%dOffsetY";
 
-struct VChannelFile {
-    std::string m_Name;
-    std::uint32_t m_Uid = 0;
-    std::string m_LtcRate;
-    std::string m_FrameRate;
-    /// The take's ends, counted from the file's first frame.
-    int m_Start = 0;
-    int m_Stop = 0;
-
+struct VChannelFile : VRecordedChannel {
     std::unique_ptr<VVeskGopCacheQuarnel> m_Cache;
-    std::shared_ptr<VDecodedFrame> m_StartFrame;  ///< The take's first that damage has spared.
-    int m_Channel = 0;
-    int m_StartLockPin = 0;
+    int m_Stop = 0;  ///< The take's last frame, counted from the file's first.
     int m_StopLockPin = 0;
-
-    int m_BurnInX = 0;
-    int m_BurnInY = 0;
-    int m_BurnInNumber = 0;
-    int m_CounterStep = 1;
-    /// What the counter would show where the sequence begins, had no frame been dropped.
-    int m_FirstNumber = 0;
-    /// The frames to pass over until the latest channel has begun.
-    int m_StartOffset = 0;
-    std::set<int> m_Drops;
 
     VCounterReader GetCounter() const { return {*m_Cache, m_BurnInX, m_BurnInY}; }
     /// The burnt-in number at the take's start, in frames.
-    int GetInstant() const { return m_BurnInNumber / m_CounterStep; }
-    int GetFirstInstant() const { return m_FirstNumber / m_CounterStep; }
-    bool HasLockPins() const { return m_StartLockPin != 0 || m_StopLockPin != 0; }
-    bool LostLock() const { return m_StartLockPin != m_StopLockPin; }
-    std::int64_t GetFrameCount() const {
-        return std::ssize(m_Drops) + m_Stop - m_StartOffset - m_Start + 1;
-    }
+    int GetInstant() const { return m_FirstCounter / m_CounterStep; }
+    bool HasLockPins() const { return m_FirstFrame.m_LockPin != 0 || m_StopLockPin != 0; }
+    bool LostLock() const { return m_FirstFrame.m_LockPin != m_StopLockPin; }
+    std::int64_t GetFrameCount() const { return std::ssize(m_Drops) + m_Stop - m_StartOffset + 1; }
 };
 
 using TFiles = std::vector<VChannelFile>;
@@ -72,42 +48,38 @@ bool Fail(const char* format, const Arguments&... arguments) {
     return false;
 }
 
-bool FindTakeInFile(VChannelFile& file, const VVeskCaptureFileHeader& header) {
+bool FindTakeInFile(VChannelFile& file) {
+    const VVeskCaptureFileHeader& header = file.m_Header;
     std::uint32_t stop = header.m_StopCaptureFrameNumber;
     if (stop == 0 || stop > header.m_LastGuaranteedFrameNumber) {
         VANTRACE_WARN(kLog, "StopCaptureFrameNumber missing/suspicious for file [%s]", file.m_Name);
         stop = header.m_LastGuaranteedFrameNumber;
     }
-    file.m_Start = static_cast<int>(header.m_StartCaptureFrameNumber - header.m_FirstFrameNumber);
+    file.m_StartOffset =
+        static_cast<int>(header.m_StartCaptureFrameNumber - header.m_FirstFrameNumber);
     file.m_Stop = static_cast<int>(stop - header.m_FirstFrameNumber);
-    VANTRACE_INFO(kLog, "relative capture frames : start [%d], stop [%d]", file.m_Start,
+    VANTRACE_INFO(kLog, "relative capture frames : start [%d], stop [%d]", file.m_StartOffset,
                   file.m_Stop);
-    if (file.m_Start > 0 && file.m_Stop >= file.m_Start) return true;
+    if (file.m_StartOffset > 0 && file.m_Stop >= file.m_StartOffset) return true;
     return Fail("The capture stops before it starts in [%s]", file.m_Name);
 }
 
 /// `firstFile` may be `file` itself.
 bool ReadHeader(VChannelFile& file, const VChannelFile& firstFile) {
     const VFileDescriptor descriptor(FileOpen64(file.m_Name.c_str(), O_RDONLY));
-    VVeskCaptureFileHeader header;
-    VVeskProperties properties;
-    if (VeskCaptureHeader::ReadCaptureFileHeader(descriptor.Get(), header, &properties, true,
-                                                 true) != 0) {
+    if (VeskCaptureHeader::ReadCaptureFileHeader(descriptor.Get(), file.m_Header,
+                                                 &file.m_Properties, true, true) != 0) {
         return Fail("Unable to read capture file header [%s]", file.m_Name);
     }
-    file.m_Uid = header.m_Uid;
-    if (file.m_Uid != firstFile.m_Uid) {
+    if (file.m_Header.m_Uid != firstFile.m_Header.m_Uid) {
         return Fail(
             ".vesk files appear to come from different capture sessions (based on header UIDs)");
     }
-    file.m_LtcRate = GetValueOr(properties, "hardware.fpga_sync.ltc_rate");
-    file.m_FrameRate = GetValueOr(properties, "system.framerate");
-    const auto version = ParseOr<std::uint64_t>(GetValueOr(properties, "system.bundle.version"), 0);
-    if (version <= kLastUnsupportedBundleVersion ||
-        header.m_StartCaptureFrameNumber <= header.m_FirstFrameNumber) {
+    if (file.GetRecorderVersion() <= kLastUnsupportedBundleVersion ||
+        file.m_Header.m_StartCaptureFrameNumber <= file.m_Header.m_FirstFrameNumber) {
         return Fail("Unsupported/corrupt .vesk file detected.");
     }
-    return FindTakeInFile(file, header);
+    return FindTakeInFile(file);
 }
 
 bool ReadHeaders(TFiles& files, tmv_progress progress) {
@@ -129,20 +101,22 @@ std::shared_ptr<VDecodedFrame> Decode(VChannelFile& file, int index) {
 bool DecodeStartFrame(VChannelFile& file) {
     file.m_Cache = std::make_unique<VVeskGopCacheQuarnel>(file.m_Name);
     constexpr int kDelay = VVeskGopCacheQuarnel::kPictureDelay;
-    const auto found = file.m_Cache->FindPicture(file.m_Start + kDelay);
-    file.m_StartFrame = Decode(file, found ? static_cast<int>(*found) - kDelay : file.m_Start);
-    if (!file.m_StartFrame) return false;
-    file.m_Channel = static_cast<int>(file.m_StartFrame->m_Header.m_ChannelNumber);
+    const auto found = file.m_Cache->FindPicture(file.m_StartOffset + kDelay);
+    const auto frame = Decode(file, found ? static_cast<int>(*found) - kDelay : file.m_StartOffset);
+    if (!frame) return false;
+    file.m_FirstFrame = frame->m_Header;
+    file.m_Channel = static_cast<int>(frame->m_Header.m_ChannelNumber);
+    file.m_Width = frame->m_Image.getWidth();
+    file.m_Height = frame->m_Image.getHeight();
     return true;
 }
 
 bool ReadLockPins(VChannelFile& file) {
     const auto stopFrame = Decode(file, file.m_Stop);
     if (!stopFrame) return false;
-    file.m_StartLockPin = file.m_StartFrame->m_Header.m_LockPin;
     file.m_StopLockPin = stopFrame->m_Header.m_LockPin;
-    VANTRACE_DEBUG(kLog, "Sequence [%s], Lockpins [%d, %d]", file.m_Name, file.m_StartLockPin,
-                   file.m_StopLockPin);
+    VANTRACE_DEBUG(kLog, "Sequence [%s], Lockpins [%d, %d]", file.m_Name,
+                   file.m_FirstFrame.m_LockPin, file.m_StopLockPin);
     return true;
 }
 
@@ -179,34 +153,32 @@ bool ReadPosition(VChannelFile& file) {
 }
 
 bool ReadCounter(VChannelFile& file) {
-    int frame = file.m_Start;
+    int frame = file.m_StartOffset;
     const int number = file.GetCounter().ReadFrom(frame).value_or(-1);
-    const VVeskFrameHeader& header = file.m_StartFrame->m_Header;
+    const VVeskFrameHeader& header = file.m_FirstFrame;
     file.m_CounterStep = header.GetCounterStep(header.m_FrameNumber, number);
-    file.m_BurnInNumber = number - (frame - file.m_Start) * file.m_CounterStep;
+    file.m_FirstCounter = number - (frame - file.m_StartOffset) * file.m_CounterStep;
     return number != -1 ||
            Fail("Could not read burn-in frame counter from sequence [%s]", file.m_Name);
 }
 
 void AlignByCounters(TFiles& files) {
     const auto [earliest, latest] =
-        std::ranges::minmax(files | std::views::transform(&VChannelFile::m_BurnInNumber));
+        std::ranges::minmax(files | std::views::transform(&VChannelFile::m_FirstCounter));
     VANTRACE_INFO(kLog, "First frame burn-in numbers : min [%d], max [%d]", earliest, latest);
 
     const int start = std::ranges::max(files | std::views::transform(&VChannelFile::GetInstant));
     for (VChannelFile& file : files) {
         const int late = start - file.GetInstant();
-        file.m_FirstNumber = start * file.m_CounterStep;
+        file.m_FirstCounter = start * file.m_CounterStep;
         // Frames that were dropped in between bring the instant nearer.
-        const int found = file.GetCounter().Find(file.m_FirstNumber, file.m_Start + late, late);
-        file.m_StartOffset = found - file.m_Start;
+        file.m_StartOffset =
+            file.GetCounter().Find(file.m_FirstCounter, file.m_StartOffset + late, late);
     }
 }
 
 void ReportUnaligned(const TFiles& files) {
-    const auto numberOf = [](const VChannelFile& file) {
-        return file.m_StartFrame->m_Header.m_FrameNumber;
-    };
+    const auto numberOf = [](const VChannelFile& file) { return file.m_FirstFrame.m_FrameNumber; };
     const auto [earliest, latest] = std::ranges::minmax(files | std::views::transform(numberOf));
     VANTRACE_INFO(kLog, "First frame vesk frame numbers : min [%d], max [%d]", earliest, latest);
 
@@ -214,7 +186,7 @@ void ReportUnaligned(const TFiles& files) {
     VANTRACE_ERROR(kLog, "Cannot automatically correct dropped frames!");
     for (const VChannelFile& file : files | std::views::filter(&VChannelFile::LostLock)) {
         VANTRACE_ERROR(kLog, "  Sequence [%s], Lockpins : first [%d], last [%d]", file.m_Name,
-                       file.m_StartLockPin, file.m_StopLockPin);
+                       file.m_FirstFrame.m_LockPin, file.m_StopLockPin);
     }
 }
 
@@ -227,8 +199,8 @@ void FindDrops(TFiles& files, tmv_progress progress) {
                       "sequence [%s]",
                       file.m_Name);
         int lastRead = file.m_Stop;
-        const auto drops = file.GetCounter().FindDrops(
-            file.m_Start + file.m_StartOffset, file.m_FirstNumber, file.m_CounterStep, lastRead);
+        const auto drops = file.GetCounter().FindDrops(file.m_StartOffset, file.m_FirstCounter,
+                                                       file.m_CounterStep, lastRead);
         if (drops) {
             file.m_Drops = *drops;
         } else {
@@ -236,17 +208,6 @@ void FindDrops(TFiles& files, tmv_progress progress) {
         }
         progress.update(++done / suspects, "Checking for frame drops");
     }
-}
-
-void AddSensor(VDatabase& database, const VChannelFile& file) {
-    const int startFrame = file.m_Start + file.m_StartOffset;
-    VANTRACE_INFO(kLog, "Add sequence [%s], multifile [%d], offset [%d]", file.m_Name, 0,
-                  startFrame);
-    const auto& [header, image] = *file.m_StartFrame;
-    const VSensorData sensor =
-        DescribeSensor(header, file.m_Channel, image.getWidth(), image.getHeight());
-    const SensorId id = AddCaptureSensor(database, sensor, file.m_Name, startFrame);
-    database.GetImageSequenceDrops().add_or_edit(id, file.m_Drops);
 }
 
 }  // namespace
@@ -259,11 +220,11 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
 
     progress.update(0.0, "Import .vesk files");
     TFiles files;
-    for (const std::string& name : names) files.push_back({.m_Name = name});
+    for (const std::string& name : names) files.push_back({{.m_Name = name}});
     if (!ReadHeaders(files, progress.sub_progress(0.0, kProgressAfterHeaders))) return false;
     if (!all_of(files, DecodeStartFrame)) return false;
-    VTimecodeData timecode = MakeTimecodeRecord(files.front().m_StartFrame->m_Header,
-                                                files.back().m_LtcRate, files.back().m_FrameRate);
+    VTimecodeData timecode =
+        MakeTimecodeRecord(files.front().m_FirstFrame, files.back().m_Properties);
 
     if (progress.is_cancelled() || !all_of(files, ReadLockPins)) return false;
     lockpinsAllZero = std::ranges::none_of(files, &VChannelFile::HasLockPins);
@@ -276,8 +237,8 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
                         all_of(files, ReadCounter);
     if (usedBurnInNumbers) {
         AlignByCounters(files);
-        timecode.StartCaptureFrameNumber = files.front().GetFirstInstant();
-        timecode.BurnInFrame0 = files.front().m_FirstNumber;
+        timecode.StartCaptureFrameNumber = files.front().GetInstant();
+        timecode.BurnInFrame0 = files.front().m_FirstCounter;
         FindDrops(files, progress.sub_progress(kProgressAfterHeaders, kProgressAfterDrops));
     } else {
         timecode.BurnInFrame0 = VTimecodeData().BurnInFrame0;
@@ -292,7 +253,12 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
 
     const VScopedCompoundEdit edit(m_Database, "Import vesk files");
     AddSequence(m_Database, frameCount, "add sequence");
-    for (const VChannelFile* file : InChannelOrder(files)) AddSensor(*m_Database, *file);
+    for (const VChannelFile* file : InChannelOrder(files)) {
+        VANTRACE_INFO(kLog, "Add sequence [%s], multifile [%d], offset [%d]", file->m_Name, 0,
+                      file->m_StartOffset);
+        const SensorId id = AddSensor(*m_Database, *file);
+        m_Database->GetImageSequenceDrops().add_or_edit(id, file->m_Drops);
+    }
     if (usedBurnInNumbers && !forceBurnInLocation) StorePositionsInProject(files, *m_AppData);
     if (IsFirstTake(*m_Database)) {
         m_Database->SetTimecodeData(timecode);
