@@ -12,6 +12,8 @@
 
 namespace quarnel::codecs::mpeg2 {
 
+class TransportPacket;
+
 /// Cuts a transport stream of one program into slices that each play alone: a slice begins with
 /// the tables and an access point of the MPEG-2 or H.264 video. What comes before the first access
 /// point is dropped. The B pictures that lead an open group lean on the slice before, so a slice
@@ -59,17 +61,6 @@ private:
     using Bytes = std::vector<std::uint8_t>;
     using Packet = std::span<const std::uint8_t, MPEG2_TS_PACKET_LENGTH>;
 
-    /// How far the video has been read.
-    struct Progress {
-        Bytes
-            pesHeader;  ///< Of the present packet; without its times once their picture has begun.
-        Bytes lastVideo;                ///< In which a unit may begin.
-        bool beginsAmidstUnit = false;  ///< The present PES packet.
-        bool cutsPictures = false;      ///< Some PES packet that did so held the start of another.
-
-        void follow(Packet packet, std::span<const std::uint8_t> video, bool isH264);
-    };
-
     /// A table that is repeated before each slice.
     struct Table {
         unsigned short pid;
@@ -77,17 +68,22 @@ private:
         unsigned int written = 0;  ///< Packets with a payload, which the continuity counter counts.
     };
 
+    enum class Slice { AWAITED, NEXT, OPEN };
+
     StatusEnum write(Bytes& out, std::size_t room);
     bool synchronize();
+    TransportPacket next() const;
     bool awaitsAccessPoint() const;
-    bool beginsAccessPoint();
+    bool beginsAccessPoint() const;
+    bool cutAtAccessPoint();
     std::span<const std::uint8_t> peekVideo() const;
-    bool mayCutNextPacket() const;
+    bool mayEndUnit() const;
     void withholdStart();
     void returnWithheld();
-    void replacePacket(const Bytes& packets);
+    void replacePacket(Bytes packets);
     bool split(std::size_t videoLength, std::span<const std::uint8_t> rest);
-    void process(Packet packet, bool isAccessPoint, Bytes& out);
+    void process(Packet packet, Bytes& out);
+    void follow(const TransportPacket& packet);
     void learnTables(Packet packet);
     bool handleProgramAssociationTable(const ProgramAssociationTable& table);
     bool handleProgramMapTable(const ProgramMapTable& table);
@@ -98,8 +94,7 @@ private:
     bool _initialized = false;
     std::uint64_t _sliceLength = 0;
     std::uint64_t _sliceBytes = 0;
-    bool _startPending = true;
-    bool _tablesPending = true;
+    Slice _slice = Slice::AWAITED;  ///< `NEXT` begins with the next packet, and with the tables.
 
     Bytes _input;
     std::size_t _position = 0;
@@ -108,12 +103,14 @@ private:
     Table _association{0};  ///< Each is without packets until it is known.
     Table _program{0};
     std::optional<unsigned short> _videoPID;
-    bool _isH264 = false;
+    unsigned char _videoType = 0;
 
-    Progress _progress;
+    Bytes _pesStart;                 ///< Of the present PES packet, until a picture begins in it.
+    bool _beginsAmidstUnit = false;  ///< The present PES packet.
+    bool _isUnbounded = false;       ///< Whether it states no length.
     bool _cutsPackets = false;       ///< Then no PES packet of the video states its length.
-    bool _isUnbounded = false;       ///< Whether the present one does not.
     unsigned int _packetsAdded = 0;  ///< To the video, by cutting PES packets.
+    Bytes _lastVideo;                ///< In which a unit may begin.
     Bytes _withheld;                 ///< Video that may begin an access point.
 };
 

@@ -16,8 +16,6 @@ constexpr unsigned char kMpeg2StreamType = 0x02;
 constexpr unsigned char kH264StreamType = 0x1B;
 constexpr std::size_t kPESHeaderLengthAt = 8;
 constexpr std::size_t kPESLengthAt = 4;
-/// Of video, of a length that is not stated, without times.
-constexpr std::uint8_t kPlainPESHeader[] = {0, 0, 1, 0xE0, 0, 0, 0x80, 0, 0};
 /// What must be known of a unit: its start code, and the byte after that.
 constexpr std::size_t kUnitStart = kStartCodeLength + 2;
 /// An access unit delimiter, and what else may stand between a picture's start and its parameters.
@@ -56,23 +54,52 @@ ByteSpan videoOf(const TransportPacket& packet) {
     return payload.subspan(std::min(start, payload.size()));
 }
 
-enum class Unit { HEADER, PICTURE, REST_OF_PICTURE, OTHER };
+/// The adaptation field with its length; nothing where it is mere stuffing.
+ByteSpan adaptationOf(const TransportPacket& packet) {
+    const ByteSpan field =
+        packet.afterHeader().first(TransportPacket::kCapacity - packet.payload().size());
+    return field.size() > 1 && field[1] == 0 ? ByteSpan() : field;
+}
 
-/// Tells a unit from its first two bytes. A header is a sequence header or a sequence parameter
-/// set.
-Unit kindOf(std::uint8_t code, std::uint8_t next, bool isH264) {
-    if (!isH264) {
-        if (code == 0xB3) return Unit::HEADER;
-        return code == 0x00 ? Unit::PICTURE : Unit::REST_OF_PICTURE;
+Bytes join(const auto&... parts) {
+    Bytes joined;
+    (joined.insert(joined.end(), parts.begin(), parts.end()), ...);
+    return joined;
+}
+
+bool isZero(ByteSpan bytes) {
+    return std::ranges::all_of(bytes, [](std::uint8_t byte) { return byte == 0; });
+}
+
+/// A header is a sequence header or a sequence parameter set.
+enum class UnitKind { HEADER, PICTURE, REST_OF_PICTURE, OTHER };
+
+/// Tells a unit from its first two bytes.
+UnitKind kindOf(std::uint8_t code, std::uint8_t next, unsigned char streamType) {
+    using enum UnitKind;
+    if (streamType == kMpeg2StreamType) {
+        return code == 0xB3 ? HEADER : code == 0x00 ? PICTURE : REST_OF_PICTURE;
     }
     const unsigned int type = code & 0x1F;
-    if (type == 7 && (code & 0x60) != 0) return Unit::HEADER;
+    if (type == 7 && (code & 0x60) != 0) return HEADER;
     // The first slice of a picture begins with macroblock 0, which is coded as a one.
-    if (type == 1 || type == 2 || type == 5) {
-        return next & 0x80 ? Unit::PICTURE : Unit::REST_OF_PICTURE;
-    }
+    if (type == 1 || type == 2 || type == 5) return next & 0x80 ? PICTURE : REST_OF_PICTURE;
     const bool endsPicture = type == 3 || type == 4 || type == 10 || type == 11;
-    return endsPicture ? Unit::REST_OF_PICTURE : Unit::OTHER;
+    return endsPicture ? REST_OF_PICTURE : OTHER;
+}
+
+/// Whether there is a unit for which `matches(at, kind)`.
+bool hasUnit(ByteSpan video, unsigned char streamType, const auto& matches) {
+    for (auto at = findStartCode(video); at && *at + kUnitStart <= video.size();
+         at = findStartCode(video, *at + 1)) {
+        if (matches(*at, kindOf(video[*at + 3], video[*at + 4], streamType))) return true;
+    }
+    return false;
+}
+
+bool hasPicture(ByteSpan video, unsigned char streamType) {
+    const auto isPicture = [](std::size_t, UnitKind kind) { return kind == UnitKind::PICTURE; };
+    return hasUnit(video, streamType, isPicture);
 }
 
 struct AccessPoint {
@@ -80,94 +107,57 @@ struct AccessPoint {
     std::size_t header;
 };
 
-std::optional<AccessPoint> findAccessPoint(ByteSpan video, bool isH264) {
+std::optional<AccessPoint> findAccessPoint(ByteSpan video, unsigned char streamType) {
     std::optional<std::size_t> begin;
-    for (auto at = findStartCode(video); at && *at + kUnitStart <= video.size();
-         at = findStartCode(video, *at + 1)) {
-        const Unit unit = kindOf(video[*at + 3], video[*at + 4], isH264);
-        if (unit == Unit::HEADER) return AccessPoint{begin.value_or(*at), *at};
-        if (unit != Unit::OTHER) {
-            begin.reset();
-        } else if (!begin) {
-            begin = at;
-        }
-    }
-    return std::nullopt;
+    std::optional<AccessPoint> found;
+    hasUnit(video, streamType, [&](std::size_t at, UnitKind kind) {
+        if (kind == UnitKind::HEADER) found = {begin.value_or(at), at};
+        begin = kind == UnitKind::OTHER ? std::optional(begin.value_or(at)) : std::nullopt;
+        return found.has_value();
+    });
+    return found;
 }
 
-/// The header of a PES packet, with nothing optional but its times.
+/// The header of a PES packet, with nothing optional but its times, and no length stated.
 Bytes shortHeaderOf(ByteSpan packet) {
-    Bytes header(std::begin(kPlainPESHeader), std::end(kPlainPESHeader));
-    if (packet.size() <= kPESHeaderLengthAt) return header;
-    const std::size_t length = packet[7] >> 6 == 3 ? 10 : packet[7] >> 6 == 2 ? 5 : 0;
+    Bytes header = {0, 0, 1, 0xE0, 0, 0, 0x80, 0, 0};
+    if (packet.size() < header.size()) return header;
     header[3] = packet[3];
-    if (packet[kPESHeaderLengthAt] < length || packet.size() < header.size() + length) {
-        return header;
-    }
+    const std::uint8_t length = packet[7] >> 6 == 3 ? 10 : packet[7] >> 6 == 2 ? 5 : 0;
+    const ByteSpan times = packet.subspan(header.size());
+    if (packet[kPESHeaderLengthAt] < length || times.size() < length) return header;
     header[7] = packet[7] & 0xC0;
-    header[kPESHeaderLengthAt] = static_cast<std::uint8_t>(length);
-    const ByteSpan times = packet.subspan(header.size(), length);
-    header.insert(header.end(), times.begin(), times.end());
-    return header;
-}
-
-bool beginsWithUnit(ByteSpan video) {
-    const auto isZero = [](std::uint8_t byte) { return byte == 0; };
-    const auto start = findStartCode(video);
-    return start && std::ranges::all_of(video.first(*start), isZero);
+    header[kPESHeaderLengthAt] = length;
+    return join(header, times.first(length));
 }
 
 /// How many bytes at the end may begin a unit, the kind of which they do not tell.
 std::size_t countUntold(ByteSpan video) {
     constexpr std::uint8_t kStartCode[] = {0, 0, 1};
     std::size_t count = std::min(video.size(), kUnitStart - 1);
-    const auto mayBeginUnit = [&] {
-        const ByteSpan end = video.last(count);
-        return std::ranges::equal(end.first(std::min<std::size_t>(count, 3)),
-                                  ByteSpan(kStartCode).first(std::min<std::size_t>(count, 3)));
-    };
-    while (count > 0 && !mayBeginUnit()) --count;
+    for (; count > 0; --count) {
+        const ByteSpan start = video.last(count).first(std::min(count, kStartCodeLength));
+        if (std::ranges::equal(start, ByteSpan(kStartCode).first(start.size()))) break;
+    }
     return count;
 }
 
-/// Appends a transport packet of the video, filled up with stuffing.
+/// Appends a transport packet of the video, filled up with stuffing. Its counter is left open.
 void appendPacket(Bytes& out, std::uint16_t pid, bool startsUnit, ByteSpan adaptation,
                   ByteSpan payload) {
-    const std::size_t room = TransportPacket::kCapacity - payload.size();
-    const std::uint8_t content =
-        TransportPacket::kPayloadFlag | (room > 0 ? TransportPacket::kAdaptationFlag : 0);
-    const std::size_t end = out.size() + TransportPacket::kHeaderLength + room;
-    out.insert(
-        out.end(),
-        {TransportPacket::kSyncByte,
-         static_cast<std::uint8_t>((startsUnit ? TransportPacket::kUnitStartFlag : 0) | pid >> 8),
-         static_cast<std::uint8_t>(pid), content});
-    if (room > 0) out.push_back(static_cast<std::uint8_t>(room - 1));
-    if (room > 1 && adaptation.size() < 2) out.push_back(0);  // the flags
-    if (adaptation.size() > 1) out.insert(out.end(), adaptation.begin() + 1, adaptation.end());
-    out.resize(end, 0xFF);
-    out.insert(out.end(), payload.begin(), payload.end());
+    Bytes field(TransportPacket::kCapacity - payload.size(), 0xFF);
+    if (field.size() > 1) field[1] = 0;  // the flags
+    std::ranges::copy(adaptation, field.begin());
+    if (!field.empty()) field[0] = static_cast<std::uint8_t>(field.size() - 1);
+    const int start = startsUnit ? TransportPacket::kUnitStartFlag : 0;
+    const int content = (field.empty() ? 0 : TransportPacket::kAdaptationFlag) |
+                        (payload.empty() ? 0 : TransportPacket::kPayloadFlag);
+    const Bytes header = {TransportPacket::kSyncByte, static_cast<std::uint8_t>(start | pid >> 8),
+                          static_cast<std::uint8_t>(pid), static_cast<std::uint8_t>(content)};
+    out = join(out, header, field, payload);
 }
 
 }  // namespace
-
-void Slicer::Progress::follow(Packet packet, ByteSpan video, bool isH264) {
-    const TransportPacket view(packet);
-    if (view.startsUnit()) {
-        pesHeader = shortHeaderOf(view.payload());
-        beginsAmidstUnit = !video.empty() && !beginsWithUnit(video);
-    }
-    lastVideo.insert(lastVideo.end(), video.begin(), video.end());
-    for (auto at = findStartCode(lastVideo); at && *at + kUnitStart <= lastVideo.size();
-         at = findStartCode(lastVideo, *at + 1)) {
-        if (kindOf(lastVideo[*at + 3], lastVideo[*at + 4], isH264) != Unit::PICTURE) continue;
-        pesHeader.assign(std::begin(kPlainPESHeader), std::end(kPlainPESHeader));
-        cutsPictures = cutsPictures || beginsAmidstUnit;
-        break;
-    }
-    lastVideo.erase(lastVideo.begin(),
-                    lastVideo.end() - std::min(lastVideo.size(), kUnitStart - 1));
-}
 
 bool Slicer::initialize(std::uint64_t sliceLength) {
     if (!_initialized) _sliceLength = sliceLength;
@@ -216,8 +206,10 @@ void Slicer::reset() {
     _tableDecoder.reset();
     _input.clear();
     _position = 0;
-    _startPending = _tablesPending = true;
-    _progress = {};
+    _slice = Slice::AWAITED;
+    _pesStart.clear();
+    _beginsAmidstUnit = false;
+    _lastVideo.clear();
     _withheld.clear();
 }
 
@@ -229,22 +221,24 @@ Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
         if (out.size() + getRoomNeeded() > room) {
             return out.empty() ? INVALID_ARGUMENTS : NEED_MORE_DATA;
         }
-        const bool isSound = _input[_position] == TransportPacket::kSyncByte;
-        if (isSound && !_withheld.empty()) returnWithheld();
-        const bool isAccessPoint = isSound && awaitsAccessPoint() && beginsAccessPoint();
-        if (isAccessPoint && !_startPending) {
-            _tablesPending = true;
-            _sliceBytes = 0;
-            return SLICE_COMPLETE;
+        if (_input[_position] != TransportPacket::kSyncByte) {
+            _position += kPacketSize;
+            inStep = synchronize();
+            continue;
         }
-        if (isSound && mayCutNextPacket()) withholdStart();
+        if (next().pid() == _videoPID) {
+            returnWithheld();
+            const bool isAccessPoint =
+                awaitsAccessPoint() && (beginsAccessPoint() || cutAtAccessPoint());
+            if (isAccessPoint && std::exchange(_slice, Slice::NEXT) == Slice::OPEN) {
+                _sliceBytes = 0;
+                return SLICE_COMPLETE;
+            }
+            withholdStart();
+        }
         const Packet packet(&_input[_position], kPacketSize);
         _position += kPacketSize;
-        if (isSound) {
-            process(packet, isAccessPoint, out);
-        } else {
-            inStep = synchronize();
-        }
+        process(packet, out);
     }
     return NEED_MORE_DATA;
 }
@@ -259,43 +253,39 @@ bool Slicer::synchronize() {
     return false;
 }
 
-bool Slicer::awaitsAccessPoint() const {
-    return _startPending || (_sliceLength != 0 && _sliceBytes >= _sliceLength);
+TransportPacket Slicer::next() const {
+    return TransportPacket(Packet(&_input[_position], kPacketSize));
 }
 
-/// Whether one begins with the next packet of the input. Where it lies amidst that, the packet is
-/// replaced by several, of which it begins one.
-bool Slicer::beginsAccessPoint() {
-    const TransportPacket packet(Packet(&_input[_position], kPacketSize));
-    if (packet.pid() != _videoPID) return false;
-    const ByteSpan video = videoOf(packet);
-    const ByteSpan next = peekVideo();
-    Bytes bytes = _progress.lastVideo;
-    const std::size_t before = bytes.size();
-    const std::size_t end = before + video.size();
-    bytes.insert(bytes.end(), video.begin(), video.end());
-    bytes.insert(bytes.end(), next.begin(), next.end());
-    if (packet.startsUnit()) {
-        const ByteSpan ahead = ByteSpan(bytes).subspan(before);
-        const auto found = findAccessPoint(ahead, _isH264);
-        const auto isZero = [](std::uint8_t byte) { return byte == 0; };
-        if (found && found->begin < video.size() &&
-            std::ranges::all_of(ahead.first(found->begin), isZero)) {
-            return true;
-        }
-    }
+bool Slicer::awaitsAccessPoint() const {
+    return _slice == Slice::AWAITED || (_sliceLength != 0 && _sliceBytes >= _sliceLength);
+}
 
-    const auto found = findAccessPoint(bytes, _isH264);
+/// Whether the next packet begins a PES packet with one.
+bool Slicer::beginsAccessPoint() const {
+    if (!next().startsUnit()) return false;
+    const ByteSpan video = videoOf(next());
+    const Bytes ahead = join(video, peekVideo());
+    const auto found = findAccessPoint(ahead, _videoType);
+    return found && found->begin < video.size() && isZero(ByteSpan(ahead).first(found->begin));
+}
+
+/// Where an access point lies amidst the next packet, replaces that by several, of which it begins
+/// one. Whether that comes next now.
+bool Slicer::cutAtAccessPoint() {
+    const ByteSpan video = videoOf(next());
+    const std::size_t before = _lastVideo.size();
+    const std::size_t end = before + video.size();
+    const Bytes bytes = join(_lastVideo, video, peekVideo());
+    const auto found = findAccessPoint(bytes, _videoType);
     if (!found || found->header >= end) return false;
-    bytes.resize(end);
     const bool hasLead = found->begin >= before && found->header - found->begin <= kLongestLead;
     std::size_t at = hasLead ? found->begin : found->header;
     if (at > before && bytes[at - 1] == 0) --at;
-    // What has been written can neither begin the next slice nor have its length changed.
     _cutsPackets = true;
-    const bool isWritten = at < before || (!packet.startsUnit() && !_isUnbounded);
-    if (isWritten && !_startPending) return false;
-    return split(std::max(at, before) - before, ByteSpan(bytes).subspan(at));
+    // What has been written can neither begin the next slice nor have its length changed.
+    if (_slice == Slice::OPEN && (at < before || !mayEndUnit())) return false;
+    return split(std::max(at, before) - before, ByteSpan(bytes).subspan(at, end - at));
 }
 
 /// What comes next of the video, if that follows the next packet at once: enough to tell a unit
@@ -303,60 +293,53 @@ bool Slicer::beginsAccessPoint() {
 ByteSpan Slicer::peekVideo() const {
     const std::size_t at = _position + kPacketSize;
     if (_input.size() < at + kPacketSize) return {};
-    const TransportPacket next(Packet(&_input[at], kPacketSize));
-    if (!next.hasSyncByte() || next.pid() != _videoPID) return {};
-    const ByteSpan video = videoOf(next);
+    const TransportPacket packet(Packet(&_input[at], kPacketSize));
+    if (!packet.hasSyncByte() || packet.pid() != _videoPID) return {};
+    const ByteSpan video = videoOf(packet);
     return video.first(std::min(video.size(), kUnitStart - 1));
 }
 
-/// Whether an access point that begins in the next packet would begin a slice.
-bool Slicer::mayCutNextPacket() const {
-    const TransportPacket packet(Packet(&_input[_position], kPacketSize));
-    const bool isLast = _sliceLength != 0 && _sliceBytes + kPacketSize >= _sliceLength;
-    return isLast && !_startPending && !_tablesPending && packet.pid() == _videoPID &&
-           _cutsPackets && (packet.startsUnit() || _isUnbounded);
+/// Whether the present PES packet can end in the next packet, as no length that says otherwise has
+/// been written.
+bool Slicer::mayEndUnit() const {
+    return next().startsUnit() || _isUnbounded;
 }
 
-/// Takes from the end of the next packet what may begin an access point, which only the video's
-/// packet after that will tell.
+/// Takes from the end of the next packet what may begin the access point of the next slice, which
+/// only the video's packet after that will tell.
 void Slicer::withholdStart() {
-    const Packet packet(&_input[_position], kPacketSize);
-    const TransportPacket view(packet);
-    const ByteSpan video = videoOf(view);
-    const std::size_t count = countUntold(video);
+    const bool isLast = _sliceLength != 0 && _sliceBytes + kPacketSize >= _sliceLength;
     const bool isTold = awaitsAccessPoint() && !peekVideo().empty();
-    if (count == 0 || isTold) return;
-
-    _withheld.assign(video.end() - static_cast<std::ptrdiff_t>(count), video.end());
-    const ByteSpan payload = view.payload();
-    const ByteSpan adaptation =
-        view.afterHeader().first(TransportPacket::kCapacity - payload.size());
+    if (_slice != Slice::OPEN || !isLast || isTold || !_cutsPackets || !mayEndUnit()) return;
+    const TransportPacket packet = next();
+    const ByteSpan payload = packet.payload();
+    const std::size_t kept = payload.size() - countUntold(videoOf(packet));
+    if (kept == payload.size()) return;
+    _withheld = join(payload.subspan(kept));
     Bytes shorter;
-    appendPacket(shorter, view.pid(), view.startsUnit(), adaptation,
-                 payload.first(payload.size() - count));
-    shorter[3] |= view.counter();
-    if (payload.size() == count) {  // ISO/IEC 13818-1 clause 2.4.3.3: it does not count then.
-        shorter[3] &= ~TransportPacket::kPayloadFlag;
-        --_packetsAdded;
-    }
-    replacePacket(shorter);
+    appendPacket(shorter, packet.pid(), packet.startsUnit(), adaptationOf(packet),
+                 payload.first(kept));
+    replacePacket(std::move(shorter));
 }
 
-/// Puts the withheld bytes before the next packet, if that is one of the video.
+/// Puts the withheld bytes before the next packet.
 void Slicer::returnWithheld() {
-    const Packet packet(&_input[_position], kPacketSize);
-    const TransportPacket view(packet);
-    if (view.pid() != _videoPID || videoOf(view).empty()) return;
+    if (_withheld.empty() || videoOf(next()).empty()) return;
     Bytes packets;
-    appendPacket(packets, view.pid(), false, {}, std::exchange(_withheld, {}));
-    packets[3] |= (view.counter() - 1) & 0x0F;
-    packets.insert(packets.end(), packet.begin(), packet.end());
-    ++_packetsAdded;
-    replacePacket(packets);
+    appendPacket(packets, next().pid(), false, {}, std::exchange(_withheld, {}));
+    replacePacket(join(packets, Packet(&_input[_position], kPacketSize)));
 }
 
-/// Puts one or more packets in the place of the next.
-void Slicer::replacePacket(const Bytes& packets) {
+/// Puts one or more packets in the place of the next. They end with its counter.
+void Slicer::replacePacket(Bytes packets) {
+    unsigned int counted = 0;
+    for (std::size_t end = packets.size(); end > 0; end -= kPacketSize) {
+        // ISO/IEC 13818-1 clause 2.4.3.3: a packet without payload does not count.
+        std::uint8_t& flags = packets[end - kPacketSize + 3];
+        flags = (flags & 0xF0) | ((next().counter() - counted) & 0x0F);
+        counted += (flags & TransportPacket::kPayloadFlag) != 0;
+    }
+    _packetsAdded += counted - 1;
     const std::size_t added = packets.size() - kPacketSize;
     const std::size_t lacking = added - std::min(added, _position);
     _input.insert(_input.begin(), lacking, 0);
@@ -367,66 +350,66 @@ void Slicer::replacePacket(const Bytes& packets) {
 /// Ends the PES packet after so many bytes of video in the next packet, and begins one with the
 /// rest. Whether that comes next now.
 bool Slicer::split(std::size_t videoLength, ByteSpan rest) {
-    const Packet packet(&_input[_position], kPacketSize);
-    const TransportPacket view(packet);
-    const ByteSpan video = videoOf(view);
-    const ByteSpan payload = view.payload();
+    const TransportPacket packet = next();
+    const ByteSpan payload = packet.payload();
+    const ByteSpan video = videoOf(packet);
     const ByteSpan head = payload.first(payload.size() - video.size() + videoLength);
-    ByteSpan adaptation = view.afterHeader().first(TransportPacket::kCapacity - payload.size());
-    if (adaptation.size() > 1 && adaptation[1] == 0) adaptation = {};  // mere stuffing
+    ByteSpan adaptation = adaptationOf(packet);
     if (head.empty() && adaptation.size() > kLongestAdaptation) return false;
 
-    Progress progress = _progress;
-    progress.follow(packet, video.first(videoLength), _isH264);
-    Bytes unit = progress.pesHeader.empty() ? shortHeaderOf({}) : progress.pesHeader;
-    unit.insert(unit.end(), rest.begin(), rest.end());
+    // The times are those of the first picture that begins in a PES packet.
+    const bool areGiven = hasPicture(join(_lastVideo, video.first(videoLength)), _videoType);
+    const ByteSpan start = packet.startsUnit() ? payload : ByteSpan(_pesStart);
+    const Bytes unit = join(shortHeaderOf(areGiven ? ByteSpan() : start), rest);
 
     // The first keeps the adaptation field, which may hold the clock.
     Bytes packets;
     const auto append = [&](ByteSpan bytes, bool startsUnit) {
-        appendPacket(packets, view.pid(), startsUnit, std::exchange(adaptation, {}), bytes);
+        appendPacket(packets, packet.pid(), startsUnit, std::exchange(adaptation, {}), bytes);
     };
-    if (!head.empty()) append(head, view.startsUnit());
+    if (!head.empty()) append(head, packet.startsUnit());
     for (ByteSpan left = unit; !left.empty();) {
         const std::size_t room = TransportPacket::kCapacity - adaptation.size();
         const ByteSpan part = left.first(std::min(left.size(), room));
         append(part, left.size() == unit.size());
         left = left.subspan(part.size());
     }
-
-    // They end where the one did, with its counter.
-    const std::size_t added = packets.size() / kPacketSize - 1;
-    for (std::size_t i = 0; i <= added; ++i) {
-        packets[i * kPacketSize + 3] |= (view.counter() + i - added) & 0x0F;
-    }
-    _packetsAdded += static_cast<unsigned int>(added);
-    const bool isNext = head.empty();
-    replacePacket(packets);
-    return isNext;
+    replacePacket(std::move(packets));
+    return head.empty();
 }
 
-void Slicer::process(Packet packet, bool isAccessPoint, Bytes& out) {
-    const bool hasTables = !_program.packets.empty();
+void Slicer::process(Packet packet, Bytes& out) {
     learnTables(packet);  // again and again: those of a recording that was joined on may differ
-    if (!hasTables) return;
     const TransportPacket view(packet);
-    if (view.pid() == _videoPID) {
-        _progress.follow(packet, videoOf(view), _isH264);
-        _cutsPackets = _cutsPackets || _progress.cutsPictures;
-    }
-    if (_startPending && !isAccessPoint) return;
-    _startPending = false;
-
-    if (std::exchange(_tablesPending, false)) {
+    const unsigned short pid = view.pid();
+    if (pid == _videoPID) follow(view);
+    if (_slice == Slice::AWAITED) return;
+    if (std::exchange(_slice, Slice::OPEN) == Slice::NEXT) {
         for (Table* table : {&_association, &_program}) writeData(table->packets, table, out);
     }
-    const unsigned short pid = view.pid();
     if (pid == _videoPID) return writeVideo(packet, out);
     writeData(packet,
               pid == _association.pid ? &_association
               : pid == _program.pid   ? &_program
                                       : nullptr,
               out);
+}
+
+/// Notes what a cut in the video's next packet must know of those before.
+void Slicer::follow(const TransportPacket& packet) {
+    const ByteSpan video = videoOf(packet);
+    if (packet.startsUnit()) {
+        const auto unit = findStartCode(video);
+        _beginsAmidstUnit = !video.empty() && !(unit && isZero(video.first(*unit)));
+        _pesStart.assign(packet.payload().begin(), packet.payload().end());
+    }
+    _lastVideo.insert(_lastVideo.end(), video.begin(), video.end());
+    if (hasPicture(_lastVideo, _videoType)) {
+        _cutsPackets = _cutsPackets || _beginsAmidstUnit;
+        _pesStart.clear();
+    }
+    _lastVideo.erase(_lastVideo.begin(),
+                     _lastVideo.end() - std::min(_lastVideo.size(), kUnitStart - 1));
 }
 
 // Association tables are read until the map is known, as `reset` makes the decoder forget them.
@@ -466,18 +449,15 @@ bool Slicer::handleProgramAssociationTable(const ProgramAssociationTable& table)
 
 bool Slicer::handleProgramMapTable(const ProgramMapTable& table) {
     std::list<unsigned short> pids;
-    if (!table.getElementaryStreamPIDs(pids)) return false;
-    _videoPID.reset();
-    for (const unsigned short pid : pids) {
-        unsigned char type = 0;
-        table.getElementaryStreamType(type, pid);
-        if (type != kMpeg2StreamType && type != kH264StreamType) continue;
-        _videoPID = pid;
-        _isH264 = type == kH264StreamType;
-        break;
-    }
-    _program.packets = encodeTable(table, _program.pid);
-    return !_program.packets.empty();
+    Bytes packets = encodeTable(table, _program.pid);
+    if (packets.empty() || !table.getElementaryStreamPIDs(pids)) return false;
+    _program.packets = std::move(packets);
+    const auto video = std::ranges::find_if(pids, [&](unsigned short pid) {
+        return table.getElementaryStreamType(_videoType, pid) &&
+               (_videoType == kMpeg2StreamType || _videoType == kH264StreamType);
+    });
+    _videoPID = video != pids.end() ? std::optional(*video) : std::nullopt;
+    return true;
 }
 
 // A table's packets are numbered anew, since some of them are ours.
@@ -507,7 +487,7 @@ void Slicer::writeVideo(Packet packet, Bytes& out) {
 
 std::size_t Slicer::getRoomNeeded() const {
     return kPacketSize +
-           (_tablesPending ? _association.packets.size() + _program.packets.size() : 0);
+           (_slice == Slice::OPEN ? 0 : _association.packets.size() + _program.packets.size());
 }
 
 }  // namespace quarnel::codecs::mpeg2
