@@ -3,8 +3,6 @@
 #include "core/src/strell/protocol/CommandIntake.h"
 #include "core/src/strell/protocol/Routing.h"
 #include "quarnel/base/Logger.h"
-#include "quarnel/strell/media/TCPMediaSource.h"
-#include "quarnel/strell/media/UDPMediaSource.h"
 
 namespace quarnel::strell {
 
@@ -16,12 +14,6 @@ constexpr unsigned int kBackOffMilliseconds = 1;
 constexpr std::chrono::seconds kLongestStall{20};
 constexpr std::chrono::seconds kLatestNews{5};
 constexpr std::chrono::seconds kLatestDatagram{1};
-
-/// Datagrams cannot be read in pieces, nor can what a connection sends in reverse.
-bool comesInBlocks(const MediaSource* source, MediaSource::DirectionEnum direction) {
-    return dynamic_cast<const UDPMediaSource*>(source) ||
-           (source && !source->isSeekable() && direction == MediaSource::REVERSE);
-}
 
 }  // namespace
 
@@ -53,10 +45,10 @@ bool ClientMediaAcquisitionThread::setMediaSource(SourceSettings settings) {
 
 bool ClientMediaAcquisitionThread::openSource(SourceSettings settings) {
     MediaSource& source = *settings.source;
-    const bool comesInDatagrams = dynamic_cast<UDPMediaSource*>(&source) != nullptr;
+    settings.connection = dynamic_cast<TCPMediaSource*>(&source);
+    settings.port = dynamic_cast<UDPMediaSource*>(&source);
     const unsigned int readLength =
-        comesInDatagrams ? std::max(settings.bufferLength, UDPMediaSource::LONGEST_DATAGRAM)
-                         : settings.bufferLength;
+        std::max(settings.bufferLength, settings.port ? UDPMediaSource::LONGEST_DATAGRAM : 0);
     if (!_buffer.resize(readLength) || !source.open()) return false;
     {
         const std::lock_guard lock(_sourceMutex);
@@ -76,7 +68,9 @@ void ClientMediaAcquisitionThread::closeSource() {
 }
 
 void ClientMediaAcquisitionThread::restart(MediaSource::DirectionEnum direction) {
-    _buffer.restart(direction, comesInBlocks(_settings.source.get(), direction));
+    // Datagrams cannot be read in pieces, nor can what a connection sends in reverse.
+    const bool isSent = _settings.source && !_settings.source->isSeekable();
+    _buffer.restart(direction, _settings.port || (isSent && direction == MediaSource::REVERSE));
     _heldLength = 0;
     _synchronizer.reset();
     _direction = direction;
@@ -87,7 +81,7 @@ bool ClientMediaAcquisitionThread::setDirection(MediaSource::DirectionEnum direc
                                                 std::optional<unsigned long long> turningPoint,
                                                 std::optional<unsigned long long> sentLength) {
     return call([&] {
-        auto* connection = dynamic_cast<TCPMediaSource*>(_settings.source.get());
+        TCPMediaSource* const connection = _settings.connection;
         if (connection && sentLength) connection->setTurningLength(*sentLength);
         // The source has read past the held bytes, and must return over them.
         const int held = static_cast<int>(_buffer.getHeld().size());
@@ -199,8 +193,7 @@ void ClientMediaAcquisitionThread::read() {
         room.data(), static_cast<unsigned int>(room.size()), count, _settings.isServerSource);
     const bool isOver = status == MediaSource::END_OF_MEDIA;
     if ((status != MediaSource::SUCCESS && !isOver) || count > room.size()) {
-        haltWithError(Event::MEDIA_ACQUISITION_ERROR);
-        return;
+        return haltWithError(Event::MEDIA_ACQUISITION_ERROR);
     }
 
     if (_settings.synchronize && _direction == MediaSource::FORWARD && count > 0) {
@@ -229,12 +222,8 @@ void ClientMediaAcquisitionThread::read() {
 }
 
 unsigned long long ClientMediaAcquisitionThread::getReceivedLength() const {
-    const MediaSource* source = _settings.source.get();
-    if (const auto* connection = dynamic_cast<const TCPMediaSource*>(source)) {
-        return connection->getReceivedLength();
-    }
-    const auto* port = dynamic_cast<const UDPMediaSource*>(source);
-    return port ? port->getReceivedLength() : 0;
+    if (_settings.connection) return _settings.connection->getReceivedLength();
+    return _settings.port ? _settings.port->getReceivedLength() : 0;
 }
 
 ClientMediaAcquisitionThread::Verdict ClientMediaAcquisitionThread::judgeQuiet(
@@ -243,7 +232,7 @@ ClientMediaAcquisitionThread::Verdict ClientMediaAcquisitionThread::judgeQuiet(
     const auto isQuietFor = [this](std::chrono::seconds time) {
         return _quietSince && std::chrono::steady_clock::now() - *_quietSince > time;
     };
-    const auto* connection = dynamic_cast<const TCPMediaSource*>(_settings.source.get());
+    const TCPMediaSource* const connection = _settings.connection;
     if (!end) return connection && closed && isQuietFor(kLatestNews) ? CutShort : GoesOn;
 
     const unsigned long long received = getReceivedLength();
@@ -263,8 +252,7 @@ void ClientMediaAcquisitionThread::deliver() {
     const auto length = static_cast<unsigned int>(held.size());
     unsigned int taken = 0;
     if (!_handler.receiveMedia(held.data(), length, taken, _endOfMedia)) {
-        haltWithError(Event::MEDIA_HANDLING_ERROR);
-        return;
+        return haltWithError(Event::MEDIA_HANDLING_ERROR);
     }
     if (taken > length) {
         Logger::log("MediaHandler::receiveMedia() set lengthRead to an invalid value.");

@@ -11,6 +11,8 @@
 #include "core/src/strell/protocol/AcquisitionBuffer.h"
 #include "core/src/strell/protocol/Worker.h"
 #include "quarnel/strell/client/ClientMediaHandler.h"
+#include "quarnel/strell/media/TCPMediaSource.h"
+#include "quarnel/strell/media/UDPMediaSource.h"
 #include "quarnel/strell/media/UDPSynchronizer.h"
 
 namespace quarnel::strell {
@@ -24,6 +26,10 @@ public:
         unsigned int bufferLength = 0;
         bool isServerSource = false;
         bool synchronize = false;  ///< For datagrams that the server can recognise.
+
+        // Found by this class: the source, if it is of that kind.
+        TCPMediaSource* connection = nullptr;
+        UDPMediaSource* port = nullptr;
     };
 
     struct ServerEnd {
