@@ -33,7 +33,7 @@ public:
             codecs::ClockReader(source, _clockPID, offset, codecs::DirectionEnum::FORWARD)
                 .next(kLongestTimeless);
         if (!reference) return TransportCarrier::findTime(file, offset);
-        return static_cast<std::uint32_t>(reference->ticks);
+        return static_cast<std::uint32_t>(reference->shown);
     }
 
     Status packetize(RTPPacket& packet, std::string& stream, bool isFlushed) override {

@@ -112,6 +112,7 @@ private:
 
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted, bool needsVideo);
+    bool followTimes(const std::shared_ptr<ByteSource>& source);
     std::shared_ptr<ByteSource> openForSearch() const;
     std::shared_ptr<ByteSource> followVideo(std::shared_ptr<ByteSource> source) const;
     const Timeline& timeline() const;
@@ -125,6 +126,7 @@ private:
     bool _sliced = false;
     SystemTypeEnum _systemType = TRANSPORT_STREAM;
     unsigned short _videoPID = 0;
+    bool _followsClock = false;  ///< The program clock, on that PID, stands for the video.
     std::uint64_t _firstPTS = 0;
     std::uint64_t _firstOffset = 0;
     mutable std::shared_ptr<const Timeline> _timeline;  ///< Once it is needed.

@@ -42,7 +42,7 @@ ClockReader::ClockReader(std::shared_ptr<ByteSource> source, std::optional<unsig
       _direction(direction),
       _chunks(source, align(*source, from, direction), direction, 88 * kPacketSize) {}
 
-std::optional<ClockReader::Reference> ClockReader::next(std::uint64_t limit) {
+std::optional<Timeline::Packet> ClockReader::next(std::uint64_t limit) {
     while (_found.empty()) {
         if (_amount >= limit) return std::nullopt;
         const Chunk chunk = _chunks.next();
@@ -50,7 +50,7 @@ std::optional<ClockReader::Reference> ClockReader::next(std::uint64_t limit) {
         _amount += chunk.bytes.size();
         scan(chunk);
     }
-    const Reference reference = _found.front();
+    const Timeline::Packet reference = _found.front();
     _found.pop_front();
     return reference;
 }
@@ -64,7 +64,7 @@ void ClockReader::scan(const Chunk& chunk) {
         if (!ticks) continue;
         _pid = packet.pid();
         _found.insert(_direction == DirectionEnum::FORWARD ? _found.end() : _found.begin(),
-                      {packet.pid(), *ticks, chunk.offset + at});
+                      {*ticks, *ticks, chunk.offset + at});
     }
 }
 

@@ -65,6 +65,19 @@ const PESPacket* PacketReader::next(std::uint64_t limit) {
     }
 }
 
+std::optional<Timeline::Packet> PacketReader::nextTimes(std::uint64_t limit) {
+    bool areAllNext = true;
+    while (const PESPacket* packet = next(limit)) {
+        areAllNext = areAllNext && isNext();
+        if (!packet->hasPresentationTimestamp()) continue;
+        const std::uint64_t shown = packet->getPresentationTimestamp();
+        const bool hasOther = packet->hasDecodingTimestamp();
+        return Timeline::Packet{hasOther ? packet->getDecodingTimestamp() : shown, shown, _offset,
+                                areAllNext, isSequenceStart()};
+    }
+    return std::nullopt;
+}
+
 bool PacketReader::isSequenceStart() const {
     constexpr int kDelimiter = 9, kSequenceParameterSet = 7;
     constexpr unsigned int kReach = 32;

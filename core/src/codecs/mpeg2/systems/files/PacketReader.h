@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "core/src/codecs/mpeg2/systems/files/ByteSource.h"
+#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "quarnel/codecs/mpeg2/systems/ProgramDemultiplexer.h"
 #include "quarnel/codecs/mpeg2/systems/SystemUtilities.h"
@@ -24,6 +25,8 @@ public:
     /// Lasts until the next call; null at the end, and once the source has been read beyond `limit`
     /// bytes.
     const mpeg2::PESPacket* next(std::uint64_t limit = kEndOfFile);
+    /// Of the next packet that has any.
+    std::optional<Timeline::Packet> nextTimes(std::uint64_t limit = kEndOfFile);
 
     /// Of the packet that was given last.
     std::uint64_t offset() const { return _offset; }

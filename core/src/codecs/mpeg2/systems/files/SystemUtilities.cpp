@@ -32,8 +32,8 @@ constexpr std::uint64_t kLongestTableInterval = 64 << 20;
 /// Pictures come as often, unless there is no video.
 constexpr std::uint64_t kLongestPictureInterval = kLongestTableInterval;
 
-/// Marks the PID, which has 13 bits, of a program clock that stands for the video.
-constexpr unsigned short kIsClock = 0x8000;
+/// Marks a clock's PID, which has 13 bits, in the serial form.
+constexpr unsigned short kClockMark = 0x8000;
 
 /// Whether a demultiplexer gets anything out of the whole pieces among the bytes.
 bool demultiplexes(ByteSpan bytes, SystemUtilities::SystemTypeEnum type) {
@@ -110,90 +110,41 @@ bool findPSITables(ChunkReader chunks, ProgramAssociationTable& association,
     return true;
 }
 
-/// The PID of the first stream of any kind with times, or else that of the program clock, marked.
-std::optional<unsigned short> findTimedStream(const std::shared_ptr<ByteSource>& source) {
-    ChunkReader chunks(source, 0, FORWARD);
-    PacketSupply pool;
-    TransportStreamDecoder demultiplexer;
-    demultiplexer.initialize();
-    while (chunks.position() <= kLongestPictureInterval && readChunk(chunks, demultiplexer)) {
-        unsigned short pid;
-        std::uint64_t offset;
-        while (const PESPacket* packet = pool.decode(demultiplexer, pid, offset)) {
-            if (packet->hasPresentationTimestamp()) return pid;
-        }
-    }
-    const auto reference = ClockReader(source, {}, 0, FORWARD).next(kLongestPictureInterval);
-    return reference ? std::optional(reference->pid | kIsClock) : std::nullopt;
-}
-
 }  // namespace
 
-/// Gives the adjusted times of a file's video packets. With a timeline, the times count through the
-/// file instead, and the first is `kClockRange`.
+/// Gives the adjusted times of a file's video packets. With a timeline, those at which pictures are
+/// shown count through the file instead, and the first is `kClockRange`.
 class SystemUtilities::TimeScanner {
 public:
-    TimeScanner(const SystemUtilities& file, std::uint64_t from, DirectionEnum direction)
-        : TimeScanner(file, file.followVideo(ByteSource::open(file._filename, file._sliced)), from,
-                      direction) {}
     TimeScanner(const SystemUtilities& file, std::shared_ptr<ByteSource> source, std::uint64_t from,
                 DirectionEnum direction, const Timeline* timeline = nullptr)
         : _file(file), _timeline(timeline) {
-        if (file._videoPID & kIsClock) {
-            const unsigned short pid = file._videoPID & ~kIsClock;
-            _clock.emplace(std::move(source), pid, from, direction);
+        if (file._followsClock) {
+            _clock.emplace(std::move(source), file._videoPID, from, direction);
         } else {
             const Container container{file._systemType, file._videoPID};
             _packets.emplace(std::move(source), container, from, direction);
         }
     }
 
-    bool next(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t longestGap = kLongestGap) {
+    std::optional<Timeline::Packet> next(std::uint64_t longestGap = kLongestGap) {
         const std::uint64_t limit = amountRead() + longestGap;
-        if (!(_clock ? nextReference(pts, offset, limit) : nextPacket(pts, offset, limit))) {
-            return false;
+        auto packet = _clock ? _clock->next(limit) : _packets->nextTimes(limit);
+        if (!packet) return std::nullopt;
+        _file.adjustPTS(packet->time, packet->offset);
+        _file.adjustPTS(packet->shown, packet->offset);
+        if (_timeline) {
+            packet->shown = kClockRange + _timeline->ticksAt(packet->shown, packet->offset);
         }
-        _file.adjustPTS(pts, offset);
-        _file.adjustPTS(_decodingTime, offset);
-        if (_timeline) pts = kClockRange + _timeline->ticksAt(pts, offset);
-        return true;
+        return packet;
     }
-
-    /// Of the packet that was given last.
-    std::uint64_t decodingTime() const { return _decodingTime; }
-    /// Whether the stream says that none is missing before it.
-    bool isNext() const { return _isNext; }
-    bool isSequenceStart() const { return _packets && _packets->isSequenceStart(); }
     std::uint64_t amountRead() const { return _clock ? _clock->amount() : _packets->amount(); }
 
 private:
-    bool nextReference(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
-        const auto reference = _clock->next(limit);
-        if (!reference) return false;
-        pts = _decodingTime = reference->ticks;
-        offset = reference->offset;
-        return true;
-    }
-
-    bool nextPacket(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t limit) {
-        _isNext = _file._systemType == TRANSPORT_STREAM;
-        while (const PESPacket* packet = _packets->next(limit)) {
-            _isNext = _isNext && _packets->isNext();
-            if (!packet->hasPresentationTimestamp()) continue;
-            pts = packet->getPresentationTimestamp();
-            _decodingTime = packet->hasDecodingTimestamp() ? packet->getDecodingTimestamp() : pts;
-            offset = _packets->offset();
-            return true;
-        }
-        return false;
-    }
-
     const SystemUtilities& _file;
     const Timeline* const _timeline;
     std::optional<ClockReader> _clock;  ///< Either this or the next.
     std::optional<PacketReader> _packets;
-    std::uint64_t _decodingTime = 0;
-    bool _isNext = false;
 };
 
 std::shared_ptr<ByteSource> SystemUtilities::openForSearch() const {
@@ -240,6 +191,24 @@ bool SystemUtilities::initializeAnyStream(const std::string& filename, bool slic
     return initialize(filename, sliced, isInterrupted, false);
 }
 
+/// Follows the first stream of any kind with times, or else the program clock.
+bool SystemUtilities::followTimes(const std::shared_ptr<ByteSource>& source) {
+    ChunkReader chunks(source, 0, FORWARD);
+    PacketSupply pool;
+    TransportStreamDecoder demultiplexer;
+    demultiplexer.initialize();
+    while (chunks.position() <= kLongestPictureInterval && readChunk(chunks, demultiplexer)) {
+        std::uint64_t offset;
+        while (const PESPacket* packet = pool.decode(demultiplexer, _videoPID, offset)) {
+            if (packet->hasPresentationTimestamp()) return true;
+        }
+    }
+    ClockReader clock(source, {}, 0, FORWARD);
+    _followsClock = clock.next(kLongestPictureInterval).has_value();
+    _videoPID = clock.pid().value_or(0);
+    return _followsClock;
+}
+
 bool SystemUtilities::initialize(const std::string& filename, bool sliced,
                                  const std::function<bool()>& isInterrupted, bool needsVideo) {
     if (_initialized) reset();
@@ -255,21 +224,23 @@ bool SystemUtilities::initialize(const std::string& filename, bool sliced,
     found._initialized = true;
     if (*signature == TRANSPORT_STREAM) {
         PacketReader packets(source, {TRANSPORT_STREAM}, 0, FORWARD);
-        const bool hasVideo = packets.next(needsVideo ? kLongestGap : kLongestPictureInterval);
-        const auto pid = hasVideo || needsVideo ? packets.pid() : findTimedStream(source);
-        if (!pid) return false;
-        found._videoPID = *pid;
+        if (packets.next(needsVideo ? kLongestGap : kLongestPictureInterval)) {
+            found._videoPID = *packets.pid();
+        } else if (needsVideo || !found.followTimes(source)) {
+            return false;
+        }
         findPSITables({source, 0, FORWARD}, found._association, found._programs);
     }
-    TimeScanner scanner(found, source, 0, FORWARD);
-    if (!scanner.next(found._firstPTS, found._firstOffset)) return false;
-    if (isInterrupted && isInterrupted()) return false;  // It may have lost the tables.
+    const auto first = TimeScanner(found, source, 0, FORWARD).next();
+    if (!first || (isInterrupted && isInterrupted())) return false;  // It may have lost the tables.
+    found._firstPTS = first->shown;
+    found._firstOffset = first->offset;
     *this = std::move(found);
     return true;
 }
 
 bool SystemUtilities::getVideoPID(unsigned short& pid) const {
-    const bool hasPID = isTransportStream() && !(_videoPID & kIsClock);
+    const bool hasPID = isTransportStream() && !_followsClock;
     if (hasPID) pid = _videoPID;
     return hasPID;
 }
@@ -277,6 +248,7 @@ bool SystemUtilities::getVideoPID(unsigned short& pid) const {
 bool SystemUtilities::setVideoPID(unsigned short pid) {
     if (!isTransportStream()) return false;
     _videoPID = pid;
+    _followsClock = false;
     _timeline.reset();
     _movingVideo.reset();
     return getPTS(_firstPTS, _firstOffset, 0, FORWARD);
@@ -298,15 +270,11 @@ const Timeline& SystemUtilities::timeline() const {
     std::uint64_t left = kLongestGap;
     const auto open = [&](std::uint64_t from, DirectionEnum direction) -> Timeline::Reader {
         const auto scanner = std::make_shared<TimeScanner>(*this, source, from, direction);
-        return [scanner, &left]() -> std::optional<Timeline::Packet> {
+        return [scanner, &left] {
             const std::uint64_t before = scanner->amountRead();
-            std::uint64_t pts, offset;
-            const bool found = scanner->next(pts, offset, left);
+            const auto packet = scanner->next(left);
             left -= std::min(left, scanner->amountRead() - before);
-            return found ? std::optional(Timeline::Packet{scanner->decodingTime(), pts, offset,
-                                                          scanner->isNext(),
-                                                          scanner->isSequenceStart()})
-                         : std::nullopt;
+            return packet;
         };
     };
     Timeline timeline = _timeline ? *_timeline : Timeline(_firstPTS);
@@ -346,10 +314,11 @@ bool SystemUtilities::getDuration(double& seconds) const {
     if (!_initialized) return false;
     const Timeline& times = timeline();
     TimeScanner scanner(*this, openForSearch(), kEndOfFile, REVERSE, &times);
-    std::uint64_t pts, offset;
+    std::optional<Timeline::Packet> packet;
     std::uint64_t last = kClockRange;
-    for (std::size_t i = 0; i < Timeline::kReorderedPackets && scanner.next(pts, offset); ++i) {
-        last = std::max(last, pts);  // the last picture in the file need not be shown last
+    // The last picture in the file need not be shown last.
+    for (std::size_t i = 0; i < Timeline::kReorderedPackets && (packet = scanner.next()); ++i) {
+        last = std::max(last, packet->shown);
     }
     if (last > kClockRange) seconds = (last - kClockRange) / kTicksPerSecond;
     return last > kClockRange;
@@ -392,10 +361,10 @@ bool SystemUtilities::findNearest(std::uint64_t& offset, std::uint64_t& pts, std
     std::uint64_t left = kLongestGap;
     const auto probe = [&](std::uint64_t from) -> std::optional<TimeSearch::Packet> {
         TimeScanner scanner(*this, source, from, FORWARD, timeline);
-        TimeSearch::Packet packet{};
-        const bool found = scanner.next(packet.pts, packet.offset, left);
+        const auto packet = scanner.next(left);
         left -= std::min(left, scanner.amountRead());
-        return found ? std::optional(packet) : std::nullopt;
+        if (!packet) return std::nullopt;
+        return TimeSearch::Packet{packet->shown, packet->offset};
     };
     const auto near =
         TimeSearch(probe, source->size(), target).find(std::min(start, source->size()));
@@ -405,22 +374,22 @@ bool SystemUtilities::findNearest(std::uint64_t& offset, std::uint64_t& pts, std
     std::uint64_t from = near->offset;
     for (const DirectionEnum direction : {FORWARD, REVERSE}) {
         TimeScanner scanner(*this, source, from, direction, timeline);
-        std::uint64_t time, place;
         int beyond = 0;
         for (int seen = 0; seen < kPacketsNearTarget && beyond < kPacketsBeyondTarget; ++seen) {
             if (nearest == 0u) break;
-            if (!scanner.next(time, place)) {
+            const auto packet = scanner.next();
+            if (!packet) {
                 from += kLongestPacket;  // Only the search backwards sees the last one of a file.
                 break;
             }
-            from = place;
-            const std::int64_t ticks = distanceBetween(target, time);
+            from = packet->offset;
+            const std::int64_t ticks = distanceBetween(target, packet->shown);
             beyond += direction == FORWARD ? ticks > 0 : ticks < 0;
             const std::uint64_t distance = std::abs(ticks);
             if (nearest && distance >= *nearest) continue;
             nearest = distance;
-            pts = time;
-            offset = place;
+            pts = packet->shown;
+            offset = packet->offset;
         }
     }
     return nearest && !(isInterrupted && isInterrupted());
@@ -442,7 +411,11 @@ bool SystemUtilities::getSecondsOffset(std::uint64_t& offset, double seconds,
 
 bool SystemUtilities::getPTS(std::uint64_t& pts, std::uint64_t& offset, std::uint64_t start,
                              DirectionEnum direction) const {
-    return _initialized && TimeScanner(*this, start, direction).next(pts, offset);
+    if (!_initialized) return false;
+    const auto source = followVideo(ByteSource::open(_filename, _sliced));
+    const auto packet = TimeScanner(*this, source, start, direction).next();
+    if (packet) std::tie(pts, offset) = std::pair(packet->shown, packet->offset);
+    return packet.has_value();
 }
 
 bool SystemUtilities::getSeconds(double& seconds, std::uint64_t& offset, std::uint64_t start,
@@ -455,9 +428,10 @@ bool SystemUtilities::getSeconds(double& seconds, std::uint64_t& offset, std::ui
 }
 
 bool SystemUtilities::serialize(Serializer& serializer) const {
+    const unsigned short pid = _followsClock ? _videoPID | kClockMark : _videoPID;
     return _initialized &&
-           serializer.serializeAll(_filename, _sliced, static_cast<unsigned int>(_systemType),
-                                   _videoPID, _firstPTS, _firstOffset) &&
+           serializer.serializeAll(_filename, _sliced, static_cast<unsigned int>(_systemType), pid,
+                                   _firstPTS, _firstOffset) &&
            writeRecords(serializer, _discontinuities, &Discontinuity::delta,
                         &Discontinuity::offset);
 }
@@ -469,6 +443,8 @@ bool SystemUtilities::deserialize(Deserializer& deserializer) {
         deserializer.deserializeAll(_videoPID, _firstPTS, _firstOffset) &&
         readRecords(deserializer, _discontinuities, &Discontinuity::delta, &Discontinuity::offset);
     if (!_initialized) reset();
+    _followsClock = _videoPID & kClockMark;
+    _videoPID &= ~kClockMark;
     return _initialized;
 }
 
