@@ -3,19 +3,11 @@
 #include <cstring>
 
 #include "core/src/strell/media/Contract.h"
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/strell/protocol/MediaBuffer.h"
 
 namespace quarnel::strell {
-
-namespace {
-
-bool failToOpen(const std::string& reason) {
-    Logger::log("MediaBufferMediaSource", "open", reason);
-    return false;
-}
-
-}  // namespace
 
 unsigned long long MediaBufferMediaSource::getBaseOffset() const {
     return _baseOffset + (_opened ? _buffer->getOffsetAdjustment(_reader) : 0);
@@ -38,14 +30,15 @@ bool MediaBufferMediaSource::isOpen() const {
 }
 
 bool MediaBufferMediaSource::open() {
-    if (!_buffer) return failToOpen("MediaBuffer is NULL.");
-    if (!_opened && !_buffer->open(_reader)) return failToOpen("Failed to open MediaBuffer.");
+    constexpr OperationLog kLog{"MediaBufferMediaSource", "open"};
+    if (!_buffer) return kLog.fail("MediaBuffer is NULL.");
+    if (!_opened && !_buffer->open(_reader)) return kLog.fail("Failed to open MediaBuffer.");
     _opened = true;
 
     const unsigned long long offset = getBaseOffset();
     if (offset != 0 && !moveTo(offset)) {
         close();
-        return failToOpen("Failed to seek to offset " + std::to_string(offset) + ".");
+        return kLog.fail("Failed to seek to offset " + std::to_string(offset) + ".");
     }
     // `getBaseOffset` adds the adjustment, which the position already includes.
     _baseOffset = std::max(getMediaBufferOffset(true), 0LL) - _buffer->getOffsetAdjustment(_reader);

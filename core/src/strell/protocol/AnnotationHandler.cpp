@@ -3,23 +3,15 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/base/BufferDeserializer.h"
-#include "quarnel/base/Logger.h"
 #include "quarnel/base/SemaphoreLock.h"
 
 namespace quarnel::strell {
 
 namespace {
 
-void log(const char* method, const char* message) {
-    Logger::log("AnnotationHandler", method, message);
-}
-
-/// Always false.
-bool fail(const char* message) {
-    log("updateList", message);
-    return false;
-}
+constexpr OperationLog kLog{"AnnotationHandler", "updateList"};
 
 void destroy(Annotation* annotation) {
     if (annotation) delete annotation->getPayload();
@@ -30,17 +22,17 @@ void destroy(Annotation* annotation) {
 bool readActions(Buffer& media, std::vector<AnnotationAction::Owner>& actions) {
     BufferDeserializer in(&media);
     unsigned int count = 0;
-    if (!in.deserialize(count)) return fail("Length deserialization failed.");
+    if (!in.deserialize(count)) return kLog.fail("Length deserialization failed.");
 
     for (; count > 0; --count) {
         unsigned char event = 0;
-        if (!in.deserialize(event)) return fail("Event ID deserialization failed.");
+        if (!in.deserialize(event)) return kLog.fail("Event ID deserialization failed.");
 
         AnnotationAction::Owner received(
             new AnnotationAction(AnnotationAction::EventEnum{event}, 0, new Annotation));
         received->getAnnotation()->setPayload(new Buffer);
         if (!in.deserialize(*received->getAnnotation())) {
-            return fail("Annotation deserialization failed.");
+            return kLog.fail("Annotation deserialization failed.");
         }
         actions.push_back(std::move(received));
     }
@@ -136,7 +128,7 @@ void AnnotationHandler::apply(AnnotationAction::Owner received, List::iterator& 
             position = _annotations->end();
             destroy(listed);
             break;
-        default: log("update", "Received unknown annotation event.");
+        default: Logger::log("AnnotationHandler", "update", "Received unknown annotation event.");
     }
 }
 

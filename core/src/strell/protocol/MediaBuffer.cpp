@@ -4,18 +4,15 @@
 #include <array>
 #include <climits>
 
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/protocol/SliceRow.h"
 #include "quarnel/base/FileUtilities.h"
-#include "quarnel/base/Logger.h"
 
 namespace quarnel::strell {
 
 namespace {
 
-bool fail(const char* method, const std::string& message) {
-    Logger::log("MediaBuffer", method, message);
-    return false;
-}
+constexpr ClassLog kLog{"MediaBuffer"};
 
 }  // namespace
 
@@ -48,26 +45,26 @@ bool MediaBuffer::start(const std::string& directory, const std::string& baseNam
 
 bool MediaBuffer::start(const std::string& masterFilename, const std::string& firstSlice,
                         MediaSource* source) {
-    if (masterFilename.empty()) return fail("start", "Invalid master filename ().");
+    if (masterFilename.empty()) return kLog.fail("start", "Invalid master filename ().");
     if (!prepare(source)) return false;
     if (!std::ofstream(masterFilename)) {
-        return fail("start", "Failed to create master file (" + masterFilename + ").");
+        return kLog.fail("start", "Failed to create master file (" + masterFilename + ").");
     }
     return begin(std::make_unique<SliceRow>(masterFilename), firstSlice);
 }
 
 bool MediaBuffer::prepare(MediaSource* source) {
-    if (!source) return fail("start", "Media source is NULL.");
-    if (isActive()) return fail("start", "Currently running.");
+    if (!source) return kLog.fail("start", "Media source is NULL.");
+    if (isActive()) return kLog.fail("start", "Currently running.");
     stop();
     _source = source;
-    return source->open() || fail("start", "Failed to open media source.");
+    return source->open() || kLog.fail("start", "Failed to open media source.");
 }
 
 bool MediaBuffer::begin(std::unique_ptr<SliceRow> slices, const std::string& firstSlice) {
     if (!slices->addSlice(firstSlice)) {
         if (_deleteFilesOnStop) slices->removeFiles();
-        return fail("start", "Failed to create first slice (" + firstSlice + ").");
+        return kLog.fail("start", "Failed to create first slice (" + firstSlice + ").");
     }
     {
         const std::lock_guard lock(_mutex);
@@ -77,7 +74,7 @@ bool MediaBuffer::begin(std::unique_ptr<SliceRow> slices, const std::string& fir
     _stopping = false;
     if (Thread::start()) return true;
     stop();
-    return fail("start", "Failed to start thread.");
+    return kLog.fail("start", "Failed to start thread.");
 }
 
 void MediaBuffer::stop() {
@@ -95,7 +92,7 @@ bool MediaBuffer::newSlice(const std::string& name) {
     const std::lock_guard lock(_mutex);
     if (!_slices || _slices->isRing()) return false;
     return _slices->addSlice(name) ||
-           fail("newSlice", "Failed to create new slice (" + name + ").");
+           kLog.fail("newSlice", "Failed to create new slice (" + name + ").");
 }
 
 void MediaBuffer::run() {
@@ -108,7 +105,7 @@ void MediaBuffer::run() {
 
 MediaBuffer::State MediaBuffer::record() {
     const auto exit = [](State state, const std::string& cause) {
-        fail("run", cause + "  Exiting acquisition thread.");
+        kLog.fail("run", cause + "  Exiting acquisition thread.");
         return state;
     };
     std::array<unsigned char, BUFFER_LENGTH> block;
@@ -132,14 +129,14 @@ MediaBuffer::State MediaBuffer::record() {
 
 bool MediaBuffer::store(const unsigned char* data, unsigned int length) {
     if (!_slices->append(data, length)) {
-        return fail("run", "Failed to write slice.  Exiting acquisition thread.");
+        return kLog.fail("run", "Failed to write slice.  Exiting acquisition thread.");
     }
     if (!_slices->isNextSliceDue()) return true;
     if (const std::string name = _slices->nextRingName(); !_slices->addSlice(name)) {
-        return fail("run", "Failed to create new slice (" + name + ").");
+        return kLog.fail("run", "Failed to create new slice (" + name + ").");
     }
     return !_slices->isOverfull() || dropOldestSlice() ||
-           fail("run", "Failed to remove slice.  Exiting acquisition thread.");
+           kLog.fail("run", "Failed to remove slice.  Exiting acquisition thread.");
 }
 
 bool MediaBuffer::dropOldestSlice() {
@@ -181,7 +178,7 @@ bool MediaBuffer::open(unsigned int& readerNumber) {
     auto reader = std::make_unique<ReaderStruct>();
     const SliceRow::Slice& oldest = (*_slices)[0];
     reader->slice = {std::ifstream(oldest.path, std::ios::binary), oldest.number};
-    if (!reader->slice.file) return fail("open", "Failed to open first slice.");
+    if (!reader->slice.file) return kLog.fail("open", "Failed to open first slice.");
     reader->position = _slices->validBegin();
     readerNumber = _nextReaderNumber++;
     _readers[readerNumber] = std::move(reader);

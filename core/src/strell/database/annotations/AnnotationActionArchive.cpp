@@ -4,8 +4,8 @@
 #include <set>
 
 #include "core/src/strell/database/annotations/ActionTable.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/query/SqlText.h"
-#include "quarnel/base/Logger.h"
 
 namespace quarnel::strell {
 
@@ -13,11 +13,7 @@ namespace {
 
 constexpr std::ptrdiff_t kPayloadPortion = 5000;
 
-/// Always false.
-bool failToLoad(const std::string& message) {
-    Logger::log("AnnotationActionArchive", "initialize", message);
-    return false;
-}
+constexpr OperationLog kLog{"AnnotationActionArchive", "initialize"};
 
 bool hasPayloadRow(const AnnotationAction& action) {
     return action.getEventID() == AnnotationAction::CREATE ||
@@ -47,21 +43,21 @@ AnnotationActionArchive::~AnnotationActionArchive() = default;
 bool AnnotationActionArchive::initialize(const ArchiveID& archiveID, unsigned int& nextAnnotationID,
                                          std::list<AnnotationAction*>& actions,
                                          AnnotationPayloadArchive* payloadArchive) {
-    if (!isPlainIdentifier(_tableName)) return failToLoad("Invalid table name.");
-    if (!_table) return failToLoad("Data source is NULL.");
-    if (!actions.empty()) return failToLoad("AnnotationAction list must be initially empty.");
-    if (_isResting) return failToLoad("The server is stopping.");
+    if (!isPlainIdentifier(_tableName)) return kLog.fail("Invalid table name.");
+    if (!_table) return kLog.fail("Data source is NULL.");
+    if (!actions.empty()) return kLog.fail("AnnotationAction list must be initially empty.");
+    if (_isResting) return kLog.fail("The server is stopping.");
 
     // With a connection of its own, a long history holds up nobody else.
     ActionTable table(_table->connection().dataSource(), _tableName);
-    if (!table.connection().connect()) return failToLoad("Unable to connect to the data source.");
+    if (!table.connection().connect()) return kLog.fail("Unable to connect to the data source.");
     const auto next = table.nextAnnotationID(archiveID);
-    if (!next) return failToLoad("Failed to get next annotation action number.");
+    if (!next) return kLog.fail("Failed to get next annotation action number.");
     auto stored = table.selectAll(archiveID, _isResting);
-    if (!stored) return failToLoad("Query failed.");
+    if (!stored) return kLog.fail("Query failed.");
 
     if (payloadArchive && !loadPayloads(table, archiveID, *stored, *payloadArchive)) {
-        return failToLoad("Query failed.");
+        return kLog.fail("Query failed.");
     }
 
     nextAnnotationID = *next;
@@ -121,8 +117,8 @@ AnnotationActionArchive::PayloadLoad AnnotationActionArchive::loadPayload(
         return PayloadLoad::LeftOut;
     }
     if (read()) return PayloadLoad::Loaded;
-    failToLoad("Left out an action of annotation " +
-               std::to_string(action.getAnnotation()->getID()) + ", whose payload is unreadable.");
+    kLog.fail("Left out an action of annotation " +
+              std::to_string(action.getAnnotation()->getID()) + ", whose payload is unreadable.");
     return PayloadLoad::LeftOut;
 }
 

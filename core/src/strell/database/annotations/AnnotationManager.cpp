@@ -7,9 +7,9 @@
 #include "core/src/strell/database/annotations/AnnotationRequest.h"
 #include "core/src/strell/database/annotations/ArchiveAnnotations.h"
 #include "core/src/strell/database/annotations/Replay.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/protocol/Worker.h"
 #include "quarnel/base/BufferSerializer.h"
-#include "quarnel/base/Logger.h"
 #include "quarnel/strell/database/ArchiveManager.h"
 
 namespace quarnel::strell {
@@ -19,11 +19,7 @@ namespace {
 /// While the database refuses to follow the loss of a slice.
 constexpr std::chrono::seconds kRetryInterval{1};
 
-/// Always false.
-bool fail(const char* method, const char* message) {
-    Logger::log("AnnotationManager", method, message);
-    return false;
-}
+constexpr ClassLog kLog{"AnnotationManager"};
 
 bool isSame(const AnnotationAction& logged, const AnnotationAction& wanted) {
     return logged.getEventID() == wanted.getEventID() && logged.getOffset() == wanted.getOffset() &&
@@ -64,8 +60,8 @@ AnnotationPayloadArchive* AnnotationManager::getAnnotationPayloadArchive(
 }
 
 bool AnnotationManager::isReady(const char* method) const {
-    if (!_server) return fail(method, "Server is NULL");
-    return _actionArchive || fail(method, "AnnotationActionArchive is NULL");
+    if (!_server) return kLog.fail(method, "Server is NULL");
+    return _actionArchive || kLog.fail(method, "AnnotationActionArchive is NULL");
 }
 
 std::shared_ptr<ArchiveAnnotations> AnnotationManager::getArchive(const ArchiveID& archiveID) {
@@ -178,13 +174,13 @@ bool AnnotationManager::clear(const Annotation& annotation, const ArchiveID& arc
 
 bool AnnotationManager::handleCommand(Command& command) {
     constexpr char kMethod[] = "handleCommand";
-    if (!_server) return fail(kMethod, "Server is NULL");
+    if (!_server) return kLog.fail(kMethod, "Server is NULL");
     if (command.getID() != Command::ANNOTATION) {
-        return fail(kMethod, "Non-annotation command arrived at AnnotationManager");
+        return kLog.fail(kMethod, "Non-annotation command arrived at AnnotationManager");
     }
-    if (!command.getReply()) return fail(kMethod, "Reply is NULL.");
-    if (!command.getReply()->getPayload()) return fail(kMethod, "Reply payload is NULL.");
-    if (!command.getPayload()) return fail(kMethod, "Command payload is NULL.");
+    if (!command.getReply()) return kLog.fail(kMethod, "Reply is NULL.");
+    if (!command.getReply()->getPayload()) return kLog.fail(kMethod, "Reply payload is NULL.");
+    if (!command.getPayload()) return kLog.fail(kMethod, "Command payload is NULL.");
 
     AnnotationRequest request;
     if (!request.read(*command.getPayload(), *_server)) return false;
@@ -274,7 +270,7 @@ bool AnnotationManager::removeAnnotationAction(const ArchiveID& archiveID,
                                                const AnnotationAction& action) {
     constexpr char kMethod[] = "removeAnnotationAction";
     if (!isReady(kMethod)) return false;
-    if (!action.getAnnotation()) return fail(kMethod, "Annotation is NULL");
+    if (!action.getAnnotation()) return kLog.fail(kMethod, "Annotation is NULL");
     const unsigned int id = action.getAnnotation()->getID();
     if (action.getEventID() == AnnotationAction::CREATE) return removeAnnotation(archiveID, id);
 
@@ -288,7 +284,7 @@ bool AnnotationManager::removeAnnotationAction(const ArchiveID& archiveID,
             return keys;
         };
         const bool isRemoved = archive.remove(choose);
-        return isFound ? isRemoved : fail(kMethod, "AnnotationAction not found.");
+        return isFound ? isRemoved : kLog.fail(kMethod, "AnnotationAction not found.");
     });
 }
 
@@ -330,8 +326,8 @@ void AnnotationManager::followCuts(const std::shared_ptr<ArchiveAnnotations>& ar
     _background->post([this, archive, waiting]() mutable {
         waiting.reset();
         if (!archive->catchUpInSteps()) {
-            fail("handleArchiveSliceRemoval",
-                 "A slice was removed, but the archive's annotations could not follow yet.");
+            kLog.fail("handleArchiveSliceRemoval",
+                      "A slice was removed, but the archive's annotations could not follow yet.");
             if (!_actionArchive->isResting()) std::this_thread::sleep_for(kRetryInterval);
         }
     });

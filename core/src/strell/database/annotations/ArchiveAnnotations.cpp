@@ -5,7 +5,7 @@
 #include <iterator>
 #include <thread>
 
-#include "quarnel/base/Logger.h"
+#include "core/src/strell/protocol/Log.h"
 
 namespace quarnel::strell {
 
@@ -13,12 +13,7 @@ namespace {
 
 /// Those who annotate the archive wait for as many.
 constexpr std::ptrdiff_t kRestartsAtOnce = 100;
-
-/// Always false.
-bool failToCut(const char* message) {
-    Logger::log("AnnotationManager", "handleArchiveSliceRemoval", message);
-    return false;
-}
+constexpr OperationLog kLog{"AnnotationManager", "handleArchiveSliceRemoval"};
 
 }  // namespace
 
@@ -197,7 +192,7 @@ bool ArchiveAnnotations::reduce(Arrear& arrear) {
     const bool isLast = arrear.restarts.empty();
     if (!(isLast ? moveTable(arrear.length) : writePortion(arrear.restarts))) {
         _isInDoubt = true;
-        return failToCut(isLast ? "Failed to adjust AnnotationAction offsets."
+        return kLog.fail(isLast ? "Failed to adjust AnnotationAction offsets."
                                 : "Failed to update AnnotationAction");
     }
     if (!isLast) return true;

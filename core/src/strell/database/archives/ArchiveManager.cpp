@@ -6,10 +6,10 @@
 
 #include "core/src/strell/database/StoreConnection.h"
 #include "core/src/strell/database/archives/PendingCuts.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/query/SqlText.h"
 #include "core/src/strell/query/TextSearch.h"
 #include "quarnel/base/FileUtilities.h"
-#include "quarnel/base/Logger.h"
 #include "quarnel/strell/database/AnnotationManager.h"
 
 namespace quarnel::strell {
@@ -20,16 +20,7 @@ constexpr char kColumns[] = "FILENAME, SERVICE_ID, DESCRIPTION, DATE_TIME_CREATE
 constexpr unsigned int kTimeColumn = 3;
 constexpr unsigned int kIDColumn = 4;
 constexpr unsigned int kLastCounter = 999;
-
-void log(const char* method, const std::string& message) {
-    Logger::log("ArchiveManager", method, message);
-}
-
-/// Always false.
-bool fail(const char* method, const std::string& message) {
-    log(method, message);
-    return false;
-}
+constexpr ClassLog kLog{"ArchiveManager"};
 
 std::string withoutTrailingSeparator(std::string directory) {
     if (directory != "/" && (directory.ends_with('/') || directory.ends_with('\\'))) {
@@ -75,13 +66,13 @@ bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dat
     _tableName = tableName;
     _archiveIDType = archiveIDType;
 
-    if (!dataSource) return fail("initialize", "DataSource is NULL.");
-    if (!isPlainIdentifier(tableName)) return fail("initialize", "Invalid table name.");
+    if (!dataSource) return kLog.fail("initialize", "DataSource is NULL.");
+    if (!isPlainIdentifier(tableName)) return kLog.fail("initialize", "Invalid table name.");
     auto connection = std::make_unique<StoreConnection>(*dataSource, "ArchiveManager");
-    if (!connection->connect()) return fail("initialize", "Failed to connect to data source.");
+    if (!connection->connect()) return kLog.fail("initialize", "Failed to connect to data source.");
     FileUtilities::createDirectory(_archivesHome);
     if (!isHomeWritable()) {
-        return fail("initialize", "Unable to create file in " + _archivesHome + '.');
+        return kLog.fail("initialize", "Unable to create file in " + _archivesHome + '.');
     }
 
     _connection = std::move(connection);
@@ -103,14 +94,14 @@ bool ArchiveManager::isHomeWritable() {
 }
 
 bool ArchiveManager::isReady(const char* method) const {
-    return _connection || fail(method, "The ArchiveManager is not initialized.");
+    return _connection || kLog.fail(method, "The ArchiveManager is not initialized.");
 }
 
 bool ArchiveManager::isReadyFor(const char* method, const ArchiveID& id) const {
     return isReady(method) &&
            (id.getType() == _archiveIDType ||
-            fail(method,
-                 "The archive ID type does not match the type used by the ArchiveManager."));
+            kLog.fail(method,
+                      "The archive ID type does not match the type used by the ArchiveManager."));
 }
 
 ResultSet* ArchiveManager::execute(const std::string& sql, const Values& values) {
@@ -163,12 +154,13 @@ bool ArchiveManager::chooseFilename(ArchiveInformation& information, const std::
         // An archive has only its row until its recording starts.
         const Rows rows = _connection->execute(
             "SELECT ID FROM " + _tableName + " WHERE FILENAME = ?", {information.getFilename()});
-        if (!rows) return fail("newArchive", "Unable to assign ID for new archive.");
+        if (!rows) return kLog.fail("newArchive", "Unable to assign ID for new archive.");
         if (rows->isEmpty()) return true;
     }
-    return fail("newArchive",
-                "Unable to create a unique filename for the archive.  Last filename tried was '" +
-                    information.getFilename() + "'.");
+    return kLog.fail(
+        "newArchive",
+        "Unable to create a unique filename for the archive.  Last filename tried was '" +
+            information.getFilename() + "'.");
 }
 
 bool ArchiveManager::insertRow(ArchiveInformation& information) {
@@ -204,7 +196,7 @@ bool ArchiveManager::newArchive(ArchiveInformation& information,
     const std::string filename = information.getFilename();
     const auto giveUp = [&](const std::string& message) {
         _connection->execute("DELETE FROM " + _tableName + " WHERE FILENAME = ?", {filename});
-        return fail("newArchive", message);
+        return kLog.fail("newArchive", message);
     };
     if (!insertRow(information)) return giveUp("Unable to assign ID for new archive.");
     if (Archive::exists(information)) {
@@ -216,7 +208,7 @@ bool ArchiveManager::newArchive(ArchiveInformation& information,
     useMasterFile ? trial.initialize(information, archiveExtension) : trial.initialize(information);
     if (!trial.open()) return giveUp("Archive initialization failed.");
     remove(trial);
-    log("newArchive", "New Archive with filename " + filename + " created successfully.");
+    kLog.note("newArchive", "New Archive with filename " + filename + " created successfully.");
     return true;
 }
 
@@ -240,7 +232,7 @@ bool ArchiveManager::selectArchives(const char* method, std::list<ArchiveInforma
     const Rows rows = _connection->execute(sql, values);
     const auto append = [&](const ResultSet& row) { return readRow(row, archives.emplace_back()); };
     return (rows && forEachRow(*rows, append)) ||
-           fail(method, "Retrieval from DataSource failed." + (condition.empty() ? "" : sql));
+           kLog.fail(method, "Retrieval from DataSource failed." + (condition.empty() ? "" : sql));
 }
 
 /// Takes no lock: looking at the files of very many archives takes seconds.
@@ -248,8 +240,8 @@ void ArchiveManager::appendExisting(const char* method, std::list<ArchiveInforma
                                     std::list<ArchiveInformation> stored) {
     stored.remove_if([&](ArchiveInformation& archive) {
         if (Archive::exists(archive)) return false;
-        log(method, describeMissingFile(archive, archive.getID().toString()) +
-                        " This archive will not be included in the result list.");
+        kLog.note(method, describeMissingFile(archive, archive.getID().toString()) +
+                              " This archive will not be included in the result list.");
         return true;
     });
     archives.splice(archives.end(), stored);
@@ -289,11 +281,11 @@ bool ArchiveManager::getArchive(const ArchiveID& id, ArchiveInformation& informa
     const Rows rows = _connection->execute(
         std::string("SELECT ") + kColumns + " FROM " + _tableName + " WHERE ID = ?", {toValue(id)});
     if (!rows || !readRow(*rows, information)) {
-        return fail("getArchive",
-                    "Could not find archive entry in database with ID = " + quoted(id) + '.');
+        return kLog.fail("getArchive",
+                         "Could not find archive entry in database with ID = " + quoted(id) + '.');
     }
     return Archive::exists(information) ||
-           fail("getArchive", describeMissingFile(information, quoted(id)));
+           kLog.fail("getArchive", describeMissingFile(information, quoted(id)));
 }
 
 bool ArchiveManager::getArchive(unsigned int id, ArchiveInformation& information) {
@@ -305,11 +297,11 @@ bool ArchiveManager::updateDescription(const ArchiveID& id, const std::string& d
     if (!isReadyFor("updateDescription", id)) return false;
     const std::string select = "SELECT ID FROM " + _tableName + " WHERE ID = ?";
     if (const Rows rows = _connection->execute(select, {toValue(id)}); rows && rows->isEmpty()) {
-        return fail("updateDescription", "There is no archive with ID = " + quoted(id) + '.');
+        return kLog.fail("updateDescription", "There is no archive with ID = " + quoted(id) + '.');
     }
     return _connection->execute("UPDATE " + _tableName + " SET DESCRIPTION = ? WHERE ID = ?",
                                 {description, toValue(id)}) ||
-           fail("updateDescription", "Failed to update data source.");
+           kLog.fail("updateDescription", "Failed to update data source.");
 }
 
 bool ArchiveManager::updateDescription(unsigned int id, const std::string& description) {
@@ -321,18 +313,19 @@ bool ArchiveManager::updateDescription(unsigned int id, const std::string& descr
 bool ArchiveManager::mayRemove(const ArchiveInformation& information) {
     constexpr char kMethod[] = "removeArchive";
     if (!isReady(kMethod)) return false;
-    if (!_server) return fail(kMethod, "Server is NULL");
+    if (!_server) return kLog.fail(kMethod, "Server is NULL");
     if (unsigned int conduit = 0; _server->mapArchiveToConduit(conduit, information.getID())) {
-        return fail(kMethod,
-                    "The Archive is currently open by a ServerConduit and cannot be removed.");
+        return kLog.fail(kMethod,
+                         "The Archive is currently open by a ServerConduit and cannot be removed.");
     }
     if (_server->isArchiveOpen(information.getID())) {
-        return fail(kMethod, "The Archive is currently open for delivery and cannot be removed.");
+        return kLog.fail(kMethod,
+                         "The Archive is currently open for delivery and cannot be removed.");
     }
     if (ArchiveHost::ServiceStorage storage;
         !_server->getServiceStorage(storage, information.getServiceID())) {
-        return fail(kMethod, "The associated Service is not loaded.  Load Service '" +
-                                 information.getServiceID() + "' first.");
+        return kLog.fail(kMethod, "The associated Service is not loaded.  Load Service '" +
+                                      information.getServiceID() + "' first.");
     }
     return isReadyFor(kMethod, information.getID());
 }
@@ -346,7 +339,7 @@ bool ArchiveManager::removeArchive(Archive& archive) {
     constexpr char kMethod[] = "removeArchive";
     ArchiveInformation information;
     if (!archive.getArchiveInformation(information)) {
-        return fail(kMethod, "The Archive is not initialized.");
+        return kLog.fail(kMethod, "The Archive is not initialized.");
     }
 
     std::unique_lock lock(_mutex);
@@ -358,17 +351,19 @@ bool ArchiveManager::removeArchive(Archive& archive) {
     // On a full disk, a database needs the room of the files to write even that.
     const bool needsRoom = !removeRow();
     if (needsRoom && _connection->lastError() != DataSource::STORAGE_FULL) {
-        return fail(kMethod, "Failed to update data source.");
+        return kLog.fail(kMethod, "Failed to update data source.");
     }
     std::unique_lock filesLock(_filesMutex);
     PendingCuts(information.getFilename()).clear();
     const bool isGone = remove(archive);
     filesLock.unlock();
     if (needsRoom && !removeRow()) {
-        return fail(kMethod, "The Archive's files have been removed, but not its database entry.");
+        return kLog.fail(kMethod,
+                         "The Archive's files have been removed, but not its database entry.");
     }
     if (!isGone) {
-        log(kMethod,
+        kLog.note(
+            kMethod,
             "Failed to remove the Archive's SlicedFile. The Archive has been removed from the "
             "database and is no longer managed by the ArchiveManager.  The Archive's SlicedFile "
             "needs to be manually removed.");
@@ -382,7 +377,7 @@ bool ArchiveManager::removeArchive(Archive& archive) {
     lock.lock();
     removeArchiveData(information);
     lock.unlock();
-    log(kMethod, "Archive with filename " + information.getFilename() + " removed.");
+    kLog.note(kMethod, "Archive with filename " + information.getFilename() + " removed.");
     return true;
 }
 
@@ -417,19 +412,19 @@ bool ArchiveManager::removeArchiveSlice(unsigned long long& removedLength, Archi
     constexpr char kMethod[] = "removeArchiveSlice";
     ArchiveInformation information;
     if (!archive.getArchiveInformation(information)) {
-        return fail(kMethod, "The Archive is not initialized.");
+        return kLog.fail(kMethod, "The Archive is not initialized.");
     }
-    if (!archive.isOpen()) return fail(kMethod, "The Archive is not open.");
+    if (!archive.isOpen()) return kLog.fail(kMethod, "The Archive is not open.");
     if (archive.getNumberOfSlices() < 2) {
-        return fail(kMethod, "The Archive must have at least two slices.");
+        return kLog.fail(kMethod, "The Archive must have at least two slices.");
     }
 
     // The database may be busy, and a recording does not wait for it.
     const std::lock_guard lock(_filesMutex);
     if (!isReady(kMethod)) return false;
-    if (!_server) return fail(kMethod, "Server is NULL");
+    if (!_server) return kLog.fail(kMethod, "Server is NULL");
     if (_server->isArchiveOpen(information.getID())) {
-        return fail(kMethod, "The Archive is currently open for delivery.");
+        return kLog.fail(kMethod, "The Archive is currently open for delivery.");
     }
     const auto removeFirst = [&](unsigned long long& length) {
         const bool isGone = archive.removeSlice(removedLength);
@@ -439,7 +434,7 @@ bool ArchiveManager::removeArchiveSlice(unsigned long long& removedLength, Archi
     AnnotationManager* annotations = _server->getAnnotationManager();
     const bool isGone = annotations ? annotations->cutArchive(information, removeFirst)
                                     : removeFirst(removedLength);
-    return isGone || fail(kMethod, "Failed to remove slice.");
+    return isGone || kLog.fail(kMethod, "Failed to remove slice.");
 }
 
 }  // namespace quarnel::strell

@@ -3,18 +3,16 @@
 #include <utility>
 
 #include "core/src/codecs/transcoding/EndOfVideo.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/tools/client/Pacing.h"
-#include "quarnel/base/Logger.h"
 
 namespace quarnel::strell::tools {
 
 namespace {
 
 bool initializeDecoder(codecs::VideoDecoder& decoder, const char* method) {
-    if (decoder.initialize()) return true;
-    Logger::log("VideoDecoderClientMediaHandler", method,
-                "The video decoder failed to initialize.");
-    return false;
+    return decoder.initialize() || ClassLog{"VideoDecoderClientMediaHandler"}.fail(
+                                       method, "The video decoder failed to initialize.");
 }
 
 }  // namespace

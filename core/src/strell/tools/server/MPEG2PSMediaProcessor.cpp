@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
-#include "quarnel/base/Logger.h"
 
 namespace quarnel::strell::tools {
 
@@ -12,10 +12,9 @@ MPEG2PSMediaProcessor::MPEG2PSMediaProcessor() : _rate(std::make_unique<ByteRate
 MPEG2PSMediaProcessor::~MPEG2PSMediaProcessor() = default;
 
 bool MPEG2PSMediaProcessor::initialize() {
-    if (_decoder.initialize() && _reverseDecoder.initialize()) return true;
-    Logger::log("MPEG2PSMediaProcessor", "initialize",
-                "The program stream decoder failed to initialize.");
-    return false;
+    return (_decoder.initialize() && _reverseDecoder.initialize()) ||
+           ClassLog{"MPEG2PSMediaProcessor"}.fail(
+               "initialize", "The program stream decoder failed to initialize.");
 }
 
 void MPEG2PSMediaProcessor::processMedia(const unsigned char* data, unsigned int length,

@@ -1,7 +1,7 @@
 #include "quarnel/strell/tools/MPEG2PSServerMediaHandler.h"
 
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
-#include "quarnel/base/Logger.h"
 
 namespace quarnel::strell::tools {
 
@@ -10,10 +10,9 @@ using namespace codecs::mpeg2;
 // Program streams.
 
 bool MPEG2PSServerMediaHandler::initialize() {
-    if (_decoder.initialize()) return true;
-    Logger::log("MPEG2PSServerMediaHandler", "initialize",
-                "The program stream decoder failed to initialize.");
-    return false;
+    return _decoder.initialize() ||
+           ClassLog{"MPEG2PSServerMediaHandler"}.fail(
+               "initialize", "The program stream decoder failed to initialize.");
 }
 
 bool MPEG2PSServerMediaHandler::receiveMedia(const unsigned char* data, unsigned int length,

@@ -2,15 +2,14 @@
 
 #include <utility>
 
-#include "quarnel/base/Logger.h"
+#include "core/src/strell/protocol/Log.h"
 
 namespace quarnel::strell::tools {
 
 bool VideoDecoderMediaProcessor::initialize() {
-    if (_decoder && _decoder->initialize()) return true;
-    Logger::log("VideoDecoderMediaProcessor", "initialize",
-                "The video decoder failed to initialize.");
-    return false;
+    return (_decoder && _decoder->initialize()) ||
+           ClassLog{"VideoDecoderMediaProcessor"}.fail("initialize",
+                                                       "The video decoder failed to initialize.");
 }
 
 void VideoDecoderMediaProcessor::processMedia(const unsigned char* data, unsigned int length,
