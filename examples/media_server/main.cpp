@@ -3,8 +3,6 @@
 
 #include <quarnel/base/Logger.h>
 
-#include <charconv>
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -12,6 +10,7 @@
 
 #include "VideoSchema.h"
 #include "examples/support/server/ArchiveServer.h"
+#include "examples/support/server/Waiting.h"
 
 namespace {
 
@@ -19,19 +18,8 @@ namespace fs = std::filesystem;
 
 constexpr unsigned short kDefaultPort = 7000;
 
-bool parsePort(unsigned short& port, std::string_view text) {
-    const auto result = std::from_chars(text.begin(), text.end(), port);
-    return result.ec == std::errc() && result.ptr == text.end();
-}
-
 void serve(const fs::path& home, const std::string& address, unsigned short port) {
-    // Blocked before any thread starts, so that the signals wait for `sigwait`.
-    sigset_t signals;
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGINT);
-    sigaddset(&signals, SIGTERM);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-
+    const sigset_t interrupts = holdInterrupts();
     fs::create_directories(home / "incoming");
     static std::ofstream log(home / "server.log", std::ios::app);
     attempt(log.is_open(), "open the log");
@@ -44,7 +32,7 @@ void serve(const fs::path& home, const std::string& address, unsigned short port
     std::cout << "listening on " << port << std::endl;
 
     int signal = 0;
-    sigwait(&signals, &signal);
+    sigwait(&interrupts, &signal);
 }
 
 }  // namespace

@@ -1,23 +1,12 @@
 // Serves the files of a directory as rtsp://HOST:PORT/NAME until it is interrupted.
 
-#include <charconv>
-#include <csignal>
 #include <cstring>
 #include <iostream>
 #include <string>
 
+#include "examples/support/server/Waiting.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/protocols/rtsp/Server.h"
-
-namespace {
-
-bool parsePort(unsigned short& port, const char* text) {
-    const char* end = text + std::strlen(text);
-    const auto result = std::from_chars(text, end, port);
-    return result.ec == std::errc() && result.ptr == end;
-}
-
-}  // namespace
 
 int main(int argc, char** argv) {
     const bool wholeStreams = argc > 1 && std::strcmp(argv[1], "--whole") == 0;
@@ -34,13 +23,7 @@ int main(int argc, char** argv) {
         return 1;
     }
 
-    // Blocked before any thread starts, so that the signals wait for `sigwait`.
-    sigset_t signals;
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGINT);
-    sigaddset(&signals, SIGTERM);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-
+    const sigset_t interrupts = holdInterrupts();
     const std::string address = argc > 3 ? argv[3] : "0.0.0.0";
     quarnel::protocols::rtsp::Server server;
     server.setBaseMediaDirectory(argv[1]);
@@ -53,7 +36,7 @@ int main(int argc, char** argv) {
     std::cout << "listening on " << port << std::endl;
 
     int signal = 0;
-    sigwait(&signals, &signal);
+    sigwait(&interrupts, &signal);
     server.stop();
     return 0;
 }
