@@ -3,11 +3,10 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <optional>
 #include <stdexcept>
 #include <string>
-#include <vector>
 
+#include "Arguments.h"
 #include "Listing.h"
 
 namespace {
@@ -18,21 +17,6 @@ struct Options {
     std::string input;
     std::string pictureDirectory;
 };
-
-std::optional<Options> parse(const std::vector<std::string>& arguments) {
-    Options options;
-    for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
-        if (*argument == "--png" && argument + 1 != arguments.end()) {
-            options.pictureDirectory = *++argument;
-        } else if (options.input.empty() && !argument->starts_with("--")) {
-            options.input = *argument;
-        } else {
-            return std::nullopt;
-        }
-    }
-    if (options.input.empty()) return std::nullopt;
-    return options;
-}
 
 /// What to tell the user about a file that `NITF::read` refused.
 std::string diagnose(const std::string& path) {
@@ -87,12 +71,13 @@ void run(const Options& options) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-    const std::optional<Options> options = parse({arguments + 1, arguments + count});
-    if (!options) {
+    Options options;
+    if (!readArguments({arguments + 1, arguments + count}, options.input,
+                       {{"--png", &options.pictureDirectory}})) {
         std::cerr << "usage: read_nitf FILE [--png DIR]\n";
         return 2;
     }
-    run(*options);
+    run(options);
     return 0;
 } catch (const std::exception& error) {
     std::cerr << "read_nitf: " << error.what() << '\n';
