@@ -5,19 +5,14 @@
 #include <iterator>
 #include <type_traits>
 
+#include "libs/text/Number.h"
+
 namespace Fenra {
 namespace {
 
 template <class T>
 std::optional<T> ReadNumber(std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-
-    T number{};
-    const char* const last = text.data() + text.size();
-    const auto [end, error] = std::from_chars(text.data(), last, number);
-    if (end != last) return std::nullopt;
-    if (error == std::errc()) return number;
-
+    if (const auto number = quarnel::parseNumber<T>(text)) return number;
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, double>) {
         // A number that is merely too small rounds to zero.
         const auto wide = ReadNumber<long double>(text);

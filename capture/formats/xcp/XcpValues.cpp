@@ -1,7 +1,8 @@
 #include "capture/formats/xcp/XcpValues.h"
 
 #include <algorithm>
-#include <charconv>
+
+#include "libs/text/Number.h"
 
 namespace Xcp {
 namespace {
@@ -12,12 +13,9 @@ constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 template <class T>
 bool ParseWhole(std::string_view text, T& value) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    T parsed{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), parsed);
-    if (error != std::errc() || end != text.data() + text.size()) return false;
-    value = parsed;
-    return true;
+    const auto parsed = quarnel::parseNumber<T>(text);
+    if (parsed) value = *parsed;
+    return parsed.has_value();
 }
 
 /// Takes the next word; empty when there is none.

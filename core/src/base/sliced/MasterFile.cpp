@@ -1,11 +1,11 @@
 #include "core/src/base/sliced/MasterFile.h"
 
 #include <algorithm>
-#include <charconv>
 #include <string_view>
 
 #include "core/src/base/files/File.h"
 #include "core/src/base/sliced/Layout.h"
+#include "libs/text/Number.h"
 #include "quarnel/base/FileUtilities.h"
 
 namespace quarnel::sliced {
@@ -32,12 +32,9 @@ string_view trim(string_view text, string_view set) {
 }
 
 std::optional<unsigned long long> parseLength(string_view value) {
-    if (value.starts_with('+')) value.remove_prefix(1);
-    const char* const end = value.data() + value.size();
-    long long length = 0;
-    const auto [stop, error] = std::from_chars(value.data(), end, length);
-    if (error != std::errc() || stop != end || length < 0) return std::nullopt;
-    return length;
+    const auto length = parseNumber<long long>(value);
+    if (!length || *length < 0) return std::nullopt;
+    return *length;
 }
 
 std::optional<unsigned long long> findLength(string_view attributes) {

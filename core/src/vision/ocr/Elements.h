@@ -1,6 +1,5 @@
 #pragma once
 
-#include <charconv>
 #include <concepts>
 #include <cstdint>
 #include <limits>
@@ -8,6 +7,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include "libs/text/Number.h"
 #include "quarnel/base/ConfigurationFileElement.h"
 
 namespace quarnel::vision::ocr {
@@ -41,12 +41,9 @@ bool parse(Number& value, std::string_view text) {
     constexpr Wide kLeast =
         std::unsigned_integral<Number> ? -kLargest : Wide{std::numeric_limits<Number>::lowest()};
 
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    Wide number;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return false;
-    if (!(kLeast <= number && number <= kLargest)) return false;
-    value = static_cast<Number>(number);
+    const auto number = parseNumber<Wide>(text);
+    if (!number || !(kLeast <= *number && *number <= kLargest)) return false;
+    value = static_cast<Number>(*number);
     return true;
 }
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 #include <string_view>
 #include <vector>
 
+#include "libs/text/Number.h"
 #include "quarnel/base/StringUtilities.h"
 #include "quarnel/base/Timestamp.h"
 #include "quarnel/misb/PredatorMetadata.h"
@@ -17,12 +17,9 @@ namespace {
 
 template <class Number>
 bool readNumber(Number& value, std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    Number number;
-    const char* const end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, number);
-    if (error != std::errc() || stop != end || !std::isfinite(number)) return false;
-    value = number;
+    const auto number = parseNumber<Number>(text);
+    if (!number || !std::isfinite(*number)) return false;
+    value = *number;
     return true;
 }
 

@@ -1,12 +1,12 @@
 #include "core/src/strell/server/commands/QueryParser.h"
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <utility>
 
 #include "core/src/strell/query/SqlText.h"
 #include "core/src/strell/query/TextSearch.h"
+#include "libs/text/Number.h"
 #include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::strell {
@@ -30,14 +30,6 @@ const std::string* findTable(const Tables& tables, const std::string& name) {
     const auto found =
         std::ranges::find(tables, StringUtilities::toLowercase(name), StringUtilities::toLowercase);
     return found == tables.end() ? nullptr : &*found;
-}
-
-template <class Number>
-std::optional<Number> parseNumber(std::string_view text) {
-    Number number{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
 }
 
 /// Recursive descent. Each step takes its part off the text, and is false when that is not there.
