@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "libs/bundle/tbl_rotation.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace {
 
@@ -22,12 +23,6 @@ spread spread_of(const std::vector<tnl_vector_3>& points) {
     return {mean, squares.maxCoeff() / count};
 }
 
-double median(std::vector<double> values) {
-    const auto middle = values.begin() + std::ssize(values) / 2;
-    std::ranges::nth_element(values, middle);
-    return *middle;
-}
-
 std::vector<tnl_vector_3> without_remote_points(const std::vector<tbl_X>& points) {
     constexpr double kRemote = 1000;
     std::vector<tnl_vector_3> finite;
@@ -41,11 +36,11 @@ std::vector<tnl_vector_3> without_remote_points(const std::vector<tbl_X>& points
     std::vector<double> values(finite.size());
     for (int axis = 0; axis < 3; ++axis) {
         std::ranges::transform(finite, values.begin(), [&](const auto& p) { return p[axis]; });
-        middle[axis] = median(values);
+        middle[axis] = tnl_median(values);
     }
     const auto distance = [&](const tnl_vector_3& point) { return (point - middle).norm(); };
     std::ranges::transform(finite, values.begin(), distance);
-    const double limit = kRemote * median(values);
+    const double limit = kRemote * tnl_median(values);
     std::erase_if(finite, [&](const tnl_vector_3& point) { return distance(point) > limit; });
     return finite;
 }

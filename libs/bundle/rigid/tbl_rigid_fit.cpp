@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "libs/numerics/tnl_median.h"
 #include "libs/numerics/tnl_svd.h"
 
 namespace {
@@ -31,11 +32,7 @@ double tbl_median(std::span<const double> values) {
     if (values.empty() || std::ranges::any_of(values, [](double v) { return std::isnan(v); })) {
         return std::numeric_limits<double>::quiet_NaN();
     }
-    std::vector<double> copy(values.begin(), values.end());
-    const auto middle = copy.begin() + std::ssize(copy) / 2;
-    std::ranges::nth_element(copy, middle);
-    if (copy.size() % 2 == 1) return *middle;
-    return (*std::max_element(copy.begin(), middle) + *middle) / 2;
+    return tnl_mean_median(std::vector(values.begin(), values.end()));
 }
 
 tnl_matrix_3x3 tbl_canonical_frame(const tnl_vector_3& d1, const tnl_vector_3& d2) {

@@ -1,8 +1,8 @@
 // The first stages of a pipeline's step: following points into the current frame.
 
-#include "libs/matching/features/Median.h"
 #include "libs/matching/tracker/TrackingPipeline.h"
 #include "libs/numerics/timing/Timer.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace Tessel {
 
@@ -98,8 +98,8 @@ void TrackingPipeline::trackBackward(const std::vector<float>& forwardResiduals)
         }
     }
     _tracked = std::move(kept);
-    _stats.lkResidual = median(std::move(allResiduals));
-    _stats.lkForwardBackward = std::sqrt(median(std::move(squaredMisses)));
+    _stats.lkResidual = tnl_mean_median(std::move(allResiduals));
+    _stats.lkForwardBackward = std::sqrt(tnl_mean_median(std::move(squaredMisses)));
 }
 
 void TrackingPipeline::correctDrift() {

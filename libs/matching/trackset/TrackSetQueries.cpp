@@ -4,6 +4,7 @@
 
 #include "libs/checks/Check.h"
 #include "libs/matching/trackset/TrackSet.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace Tessel {
 
@@ -12,13 +13,6 @@ namespace {
 void copyIds(const std::vector<TrackPoint>& points, std::vector<std::uint32_t>& ids) {
     ids.resize(points.size());
     std::ranges::transform(points, ids.begin(), &TrackPoint::id);
-}
-
-std::int32_t upperMedian(std::vector<std::int32_t>& values) {
-    if (values.empty()) return 0;
-    const auto middle = values.begin() + values.size() / 2;
-    std::ranges::nth_element(values, middle);
-    return *middle;
 }
 
 }  // namespace
@@ -194,7 +188,7 @@ TrackSetStats TrackSet::getStatistics() const {
         totalLength += track.info.length;
         totalSpan += 1.0 + track.info.last - track.info.first;
     }
-    stats.medianTrackLength = upperMedian(lengths);
+    if (!lengths.empty()) stats.medianTrackLength = tnl_median(lengths);
     if (totalSpan > 0) stats.fillRatio = totalLength / totalSpan;
 
     std::vector<std::int32_t> pointsPerFrame;
@@ -206,7 +200,7 @@ TrackSetStats TrackSet::getStatistics() const {
         getCommonIds(_frames[i - 1].index, _frames[i].index, 2, ids);
         stats.numBreaks += ids.empty();
     }
-    stats.medianPointsPerFrame = upperMedian(pointsPerFrame);
+    if (!pointsPerFrame.empty()) stats.medianPointsPerFrame = tnl_median(pointsPerFrame);
 
     if (stats.numFrames > 0) {
         const double median = stats.medianTrackLength;

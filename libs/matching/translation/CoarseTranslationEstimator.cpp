@@ -2,8 +2,8 @@
 
 #include "libs/checks/Check.h"
 #include "libs/imagecore/features/tic_peaks.h"
-#include "libs/matching/features/Median.h"
 #include "libs/matching/translation/ScoreMaps.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace Tessel {
 
@@ -14,9 +14,9 @@ constexpr float kUnscored = -65535;
 double medianOfRowMedians(const tic_float_image& map) {
     std::vector<float> ofRows;
     for (int y = 0; y < map.height(); ++y) {
-        ofRows.push_back(median({map.row(y), map.row(y) + map.width()}));
+        ofRows.push_back(tnl_mean_median(std::vector(map.row(y), map.row(y) + map.width())));
     }
-    return median(std::move(ofRows));
+    return tnl_mean_median(std::move(ofRows));
 }
 
 float highest(const tic_float_image& map) {

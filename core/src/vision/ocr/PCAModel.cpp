@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/src/vision/ocr/DotProducts.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision::ocr {
 namespace {
@@ -25,13 +26,11 @@ public:
         const Eigen::VectorXf variation =  // 0 for no number, which has no place in an order
             components.rowwise().squaredNorm().unaryExpr(
                 [](float square) { return square > 0 ? square : 0.0f; });
-        std::vector<float> sorted(variation.begin(), variation.end());
-        const auto median = sorted.begin() + std::ssize(sorted) / 2;
-        std::ranges::nth_element(sorted, median);
+        const float median = tnl_median(std::vector(variation.begin(), variation.end()));
 
         std::vector<int> reached;
         for (int pixel = 0; pixel < variation.size(); ++pixel) {
-            if (variation[pixel] < 0.5f * *median) continue;
+            if (variation[pixel] < 0.5f * median) continue;
             _depths[pixel] = 0;
             reached.push_back(pixel);
         }

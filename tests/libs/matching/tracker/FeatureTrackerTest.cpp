@@ -5,8 +5,8 @@
 #include <Eigen/LU>
 #include <span>
 
-#include "libs/matching/features/Median.h"
 #include "libs/matching/tracker/VerifyPairs.h"
+#include "libs/numerics/tnl_median.h"
 #include "tests/libs/checks/RecordedFailures.h"
 #include "tests/support/photos/Photographs.h"
 
@@ -80,7 +80,7 @@ protected:
             errors.push_back(
                 (mapPoint(motion, {a[i].x, a[i].y}) - tnl_vector_2(b[i].x, b[i].y)).norm());
         }
-        return median(errors);
+        return tnl_mean_median(errors);
     }
 
     RecordedFailures failures;

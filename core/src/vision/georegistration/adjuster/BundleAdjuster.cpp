@@ -8,6 +8,7 @@
 #include "libs/multiview/geometry/CameraUtils.h"
 #include "libs/numerics/rotations/RotationRepresentations.h"
 #include "libs/numerics/timing/Timer.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision {
 namespace {
@@ -43,9 +44,7 @@ template <class Measure>
 double median(const std::vector<BundleProblem::Point>& points, Measure measure) {
     std::vector<double> values;
     for (const auto& point : points) values.push_back(measure(fromArray(point.position)));
-    if (values.empty()) return 0;
-    std::ranges::sort(values);
-    return (values[(values.size() - 1) / 2] + values[values.size() / 2]) / 2;
+    return tnl_mean_median(std::move(values));
 }
 
 /// Takes v to (v + shift) scale.

@@ -7,6 +7,7 @@
 #include "libs/checks/Check.h"
 #include "libs/imagecore/ops/tic_tone.h"
 #include "libs/numerics/tnl_matrix.h"
+#include "libs/numerics/tnl_median.h"
 #include "libs/numerics/tnl_random.h"
 
 namespace Lorim {
@@ -54,14 +55,6 @@ std::vector<double> Gather(const tic_colour_image& image, int channel) {
         for (int x = 0; x < image.width(); ++x) values.push_back(image(x, y, channel));
     }
     return values;
-}
-
-template <class T>
-T UpperMedian(std::span<T> values) {
-    if (values.empty()) return 0;
-    const auto middle = values.begin() + values.size() / 2;
-    std::ranges::nth_element(values, middle);
-    return *middle;
 }
 
 }  // namespace
@@ -123,7 +116,10 @@ void TemporalMedian(const std::vector<tic_colour_image>& images, tic_colour_imag
 }
 
 std::uint8_t Median(std::span<std::uint8_t> values) {
-    return UpperMedian(values);
+    if (values.empty()) return 0;
+    const auto middle = values.begin() + values.size() / 2;
+    std::ranges::nth_element(values, middle);
+    return *middle;
 }
 
 std::uint8_t RoundedMean(std::span<const std::uint8_t> values) {
@@ -134,7 +130,7 @@ std::uint8_t RoundedMean(std::span<const std::uint8_t> values) {
 double MedianOfSquares(std::span<const double> values) {
     std::vector<double> squares;
     for (double value : values) squares.push_back(value * value);
-    return UpperMedian<double>(squares);
+    return squares.empty() ? 0 : tnl_median(std::move(squares));
 }
 
 double MeanAbsoluteValue(std::span<const double> values) {

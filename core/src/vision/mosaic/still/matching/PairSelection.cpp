@@ -14,6 +14,7 @@
 #include "core/src/vision/mosaic/still/matching/Delaunay.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
 #include "libs/multiview/tmv_homogeneous.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -96,11 +97,6 @@ std::vector<Group> groupByPlace(std::span<const std::optional<tnl_vector_2>> cen
     return groups;
 }
 
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return (values[(values.size() - 1) / 2] + values[values.size() / 2]) / 2;
-}
-
 /// The Delaunay edges that are not unusually long.
 std::set<std::pair<int, int>> findShortEdges(std::span<const tnl_vector_2> points) {
     auto edges = findDelaunayEdges(points);
@@ -110,10 +106,10 @@ std::set<std::pair<int, int>> findShortEdges(std::span<const tnl_vector_2> point
     };
     std::vector<double> lengths(edges.size());
     std::ranges::transform(edges, lengths.begin(), lengthOf);
-    const double middle = median(lengths);
+    const double middle = tnl_mean_median(lengths);
     for (double& length : lengths) length = std::abs(length - middle);
     const double limit =
-        middle + kEdgeLimitFactor * std::max(median(lengths), kLeastDeviation * middle);
+        middle + kEdgeLimitFactor * std::max(tnl_mean_median(lengths), kLeastDeviation * middle);
     std::erase_if(edges, [&](const auto& edge) { return lengthOf(edge) >= limit; });
     return edges;
 }
@@ -197,7 +193,7 @@ std::map<int, double> measureViewWidths(std::span<const MatchedPair> matched,
         }
     }
     std::map<int, double> medians;
-    for (const auto& [group, all] : widths) medians[group] = median(all);
+    for (const auto& [group, all] : widths) medians[group] = tnl_mean_median(all);
     return medians;
 }
 
