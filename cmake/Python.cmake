@@ -64,7 +64,8 @@ function(quarnel_add_python_tests)
         cmake_path(GET file STEM name)
         add_test(NAME ${label}/${name}
             COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/${file})
-        set_tests_properties(${label}/${name} PROPERTIES LABELS ${label} COST 1000
+        set_tests_properties(${label}/${name} PROPERTIES
+            LABELS ${label} COST 1000 TIMEOUT 1800
             ENVIRONMENT "${environment}")
     endforeach()
 endfunction()
