@@ -144,38 +144,95 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
 constexpr double kClearSlope = 10;
 /// A flight along one line leaves open how the ground slopes across it, but rarely by more.
 constexpr double kUsualSlope = 0.05;
+constexpr Eigen::Index kFewestForSlope = 6;
+
+/// Both about their means.
+struct Rises {
+    /// Where the cameras are, to the east and to the north.
+    Eigen::MatrixX2d places;
+    /// How far the fixes are above the cameras.
+    Eigen::VectorXd heights;
+};
+
+Rises measureRises(const ClusterGeometry& geometry, const Placement& placement,
+                   std::span<const Fix> fixes) {
+    const auto count = static_cast<Eigen::Index>(fixes.size());
+    Rises rises{Eigen::MatrixX2d(count, 2), Eigen::VectorXd(count)};
+    for (Eigen::Index i = 0; i < count; ++i) {
+        const tnl_vector_4 centre =
+            placement.toENU * tmv_homogenize(centreOf(geometry.cameras[fixes[i].place]));
+        rises.places.row(i) = centre.head<2>();
+        rises.heights[i] = fixes[i].enu.z() - centre.z();
+    }
+    rises.places.rowwise() -= rises.places.colwise().mean().eval();
+    rises.heights.array() -= rises.heights.mean();
+    return rises;
+}
+
+/// A changed battery or another drone shifts all altitudes from there on, which would pass for a
+/// slope. But a true one also shows between the other successive pictures. Takes the shifts out of
+/// the fixes, and returns the greatest, in metres.
+double removeLeaps(const ClusterGeometry& geometry, std::span<Fix> fixes) {
+    constexpr int kRounds = 20;
+    constexpr double kLeastError = 0.05;  // in metres, as is the next
+    constexpr double kUsualError = 0.3;
+    constexpr double kLeap = 6;  // times the median error
+    const Placement placement = fitToPositions(geometry, fixes);
+    const std::vector<Fix>& inliers = placement.inliers;
+    const Eigen::Index last = std::ssize(inliers) - 1;
+    if (last + 1 < kFewestForSlope) return 0;
+    const auto [places, heights] = measureRises(geometry, placement, inliers);
+    // The first two causes are the slope.
+    const auto fit = [](const Eigen::MatrixXd& causes, const Eigen::VectorXd& effects,
+                        const Eigen::VectorXd& weights) -> Eigen::VectorXd {
+        const Eigen::MatrixXd weighted = causes.transpose() * weights.asDiagonal();
+        Eigen::MatrixXd squares = weighted * causes;
+        squares.diagonal().head<2>().array() += kUsualError / std::pow(kUsualSlope, 2);
+        return squares.ldlt().solve(weighted * effects);
+    };
+
+    const Eigen::MatrixX2d ways = places.bottomRows(last) - places.topRows(last);
+    const Eigen::VectorXd climbs = heights.tail(last) - heights.head(last);
+    Eigen::VectorXd errors = Eigen::VectorXd::Ones(last);
+    for (int round = 0; round < kRounds; ++round) {  // towards the slope of least absolute errors
+        errors = (climbs - ways * fit(ways, climbs, errors.cwiseInverse()))
+                     .cwiseAbs()
+                     .cwiseMax(kLeastError);
+    }
+    const double usual =
+        std::max(tnl_median(std::vector(errors.begin(), errors.end())), kUsualError);
+    Eigen::MatrixXd causes = places;
+    for (Eigen::Index i = 0; i < last; ++i) {
+        if (errors[i] <= kLeap * usual) continue;
+        causes.conservativeResize(Eigen::NoChange, causes.cols() + 1);
+        causes.rightCols<1>().setZero();
+        causes.rightCols<1>().tail(last - i).setOnes();
+        causes.rightCols<1>().array() -= causes.rightCols<1>().mean();
+    }
+    const Eigen::Index leaps = causes.cols() - 2;
+    if (leaps == 0) return 0;
+    const Eigen::VectorXd sizes = fit(causes, heights, Eigen::VectorXd::Ones(last + 1)).tail(leaps);
+    const Eigen::VectorXd shifts = causes.rightCols(leaps) * sizes;
+    for (Fix& fix : fixes) {  // a wild one like the inlier before it
+        const auto next = std::ranges::upper_bound(inliers, fix.place, {}, &Fix::place);
+        fix.enu.z() -= shifts[std::max<Eigen::Index>(next - inliers.begin() - 1, 0)];
+    }
+    return sizes.lpNorm<Eigen::Infinity>();
+}
 
 /// How steeply the fixes rise against the cameras, to the east and to the north.
 tnl_vector_2 findSlope(const ClusterGeometry& geometry, const Placement& placement) {
-    const auto count = static_cast<Eigen::Index>(placement.inliers.size());
-    constexpr int kFewest = 6;
-    if (count < kFewest) return tnl_vector_2::Zero();
-    Eigen::MatrixX2d places(count, 2);
-    Eigen::VectorXd rises(count);
-    for (Eigen::Index i = 0; i < count; ++i) {
-        const Fix& fix = placement.inliers[i];
-        const tnl_vector_4 centre =
-            placement.toENU * tmv_homogenize(centreOf(geometry.cameras[fix.place]));
-        places.row(i) = centre.head<2>();
-        rises[i] = fix.enu.z() - centre.z();
-    }
-    places.rowwise() -= places.colwise().mean().eval();
-    rises.array() -= rises.mean();
-
-    const double variance = rises.squaredNorm() / static_cast<double>(count);
+    const auto count = std::ssize(placement.inliers);
+    if (count < kFewestForSlope) return tnl_vector_2::Zero();
+    const auto [places, heights] = measureRises(geometry, placement, placement.inliers);
+    const double variance = heights.squaredNorm() / static_cast<double>(count);
     const tnl_matrix_2x2 squares = places.transpose() * places +
                                    variance / std::pow(kUsualSlope, 2) * tnl_matrix_2x2::Identity();
-    const tnl_vector_2 slope = squares.ldlt().solve(places.transpose() * rises);
-    const Eigen::VectorXd rest = rises - places * slope;
-    const double beside = rest.squaredNorm();
+    const tnl_vector_2 slope = squares.ldlt().solve(places.transpose() * heights);
+    const double beside = (heights - places * slope).squaredNorm();
     const double byChance = beside / static_cast<double>(count - 3);
-    const bool isClear = rises.squaredNorm() - beside > kClearSlope * 2 * byChance;
-    // Altitudes that are off by a constant from some picture on, as after a change of battery, pass
-    // for a slope. But a true one also shows between the other successive pictures.
-    const auto sumSteps = [&](const Eigen::VectorXd& heights) {
-        return (heights.tail(count - 1) - heights.head(count - 1)).lpNorm<1>();
-    };
-    return isClear && sumSteps(rest) < sumSteps(rises) ? slope : tnl_vector_2::Zero();
+    const bool isClear = heights.squaredNorm() - beside > kClearSlope * 2 * byChance;
+    return isClear ? slope : tnl_vector_2::Zero();
 }
 
 /// Pictures of an even slope look like those of level ground, but the altitudes tell them apart.
@@ -355,6 +412,12 @@ GeometryFindings georegister(const MosaicJob& job, const StageLog& log, const Cl
     const LocalFrame frame = LocalFrame::centredOn(positions, job.getGeodesy());
     for (std::size_t i = 0; i < fixes.size(); ++i) fixes[i].enu = frame.toENU(positions[i]);
 
+    if (const double leap = removeLeaps(geometry, fixes); leap > 0) {
+        warnings.push_back(formatText(
+            "The GPS altitudes of the %zu images with %s leap by up to %.0f m, which "
+            "the images contradict. The mosaic may lie off",
+            cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str(), leap));
+    }
     const LooseCameras looseCameras(job, cluster);
     Placement placement = placeUpright(geometry, fixes);
     if (job.settings.adjustWithGPSPrior) {

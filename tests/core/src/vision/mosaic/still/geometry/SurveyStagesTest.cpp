@@ -349,6 +349,7 @@ TEST_F(SurveyStages, AnotherFlightsAltitudesDoNotTiltTheMosaic) {
         }
         georegister();
         EXPECT_LT(measureWorstError(), 5) << shift;
+        EXPECT_THAT(std::exchange(context.problems, ""), HasSubstr("leap by up to 3 m"));
     }
 }
 
