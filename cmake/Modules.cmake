@@ -107,7 +107,7 @@ function(quarnel_add_tests)
             add_test(NAME ${label}/${arg_NAME}${part} COMMAND ${target})
             # They take longest, so they start first; under the sanitizers some take many minutes.
             set_tests_properties(${label}/${arg_NAME}${part} PROPERTIES
-                LABELS ${label} COST 1000 TIMEOUT 1800
+                LABELS ${label} COST 1000 TIMEOUT 3600
                 ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_PROCESSES};GTEST_SHARD_INDEX=${index}")
         endforeach()
     else()
