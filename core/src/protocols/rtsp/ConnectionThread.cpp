@@ -66,7 +66,7 @@ void ConnectionThread::run() {
 void ConnectionThread::serve() {
     TextChannel channel(*_socket, kPatience);
     Request request;
-    const std::chrono::milliseconds timeout(_server.getRequestTimeout());
+    const std::chrono::milliseconds timeout(_server._requestTimeout);
     auto deadline = Clock::now() + timeout;
     while (!_stopping && request.headers.size() <= Server::MAXIMUM_HEADERS) {
         const auto line = channel.takeLine();

@@ -19,10 +19,10 @@ public:
     GoogleMapsRequest(GoogleMapsClient* client, Image* image, const TileTag& tile);
 
     std::string getQuery() const override;
-    std::string getPublicMessage() const override;
     bool readImage(Buffer& data, MapClient::ImageFormatEnum format) override;
 
 private:
+    std::string getPublicMessage() const override;
     GeoCoordinate getCenter() const;
 
     std::string _accessKey;

@@ -115,7 +115,6 @@ public:
     void setMaximumImageSize(const Size& size) { _maximumImageSize = size; }
     DatumEnum getDatum() const { return _datum; }
     void setDatum(DatumEnum datum) { _datum = datum; }
-    bool hasUTMDatum() const { return _datum >= WGS84_UTM; }
     /// In pixels. A larger tile covers more ground; one below the native size is refused.
     unsigned int getTileSize() const { return _tileSize; }
     virtual bool setTileSize(unsigned int size);
@@ -232,6 +231,7 @@ private:
     friend class MapRequest;
     friend class WMSRequest;
 
+    bool hasUTMDatum() const { return _datum >= WGS84_UTM; }
     StatusEnum download(MapRequest* request, bool synchronous);
     unsigned int findLevel(double pixelSizeAtLevel0, double wantedPixelSize) const;
 

@@ -37,8 +37,6 @@ public:
     /// Null unless it is for a tile.
     const TileTag* getTileTag() const { return _kind == TILE ? &_tile : nullptr; }
     void setGreyscale(bool greyscale);
-    /// The message, without any secret that the server may have quoted.
-    virtual std::string getPublicMessage() const { return getMessage(); }
 
     /// The name of its cache file: a digest of host, port, path, query and the greyscale flag.
     virtual const MD5Generator::Hash& getHash();
@@ -74,6 +72,10 @@ protected:
     mutable std::string _query;
 
 private:
+    friend class MapClient;
+
+    /// The message, without any secret that the server may have quoted.
+    virtual std::string getPublicMessage() const { return getMessage(); }
     bool usesJPEG() const { return _client->getFormat() == MapClient::JPEG; }
 
     MD5Generator::Hash _hash;

@@ -52,7 +52,6 @@ public:
     /// A connection is closed when its first request, or one that it has begun, is not complete
     /// within this time; 10 seconds at first.
     void setRequestTimeout(unsigned int milliseconds) { _requestTimeout = milliseconds; }
-    unsigned int getRequestTimeout() const { return _requestTimeout; }
 
     /// Both are false for an odd port. They start at 17500 and 20500.
     bool setServerRTPStartPort(unsigned short port);

@@ -37,9 +37,6 @@ public:
 
     /// The bytes that were taken but are not yet shown. Called from any thread.
     virtual unsigned long long getOffsetAdjustment() { return 0; }
-    /// Whether the caller runs on a thread that the operations above may wait for. The conduit
-    /// refuses to be steered from there.
-    virtual bool isOnOwnThread() const { return false; }
 
     /// 0 and empty while detached.
     unsigned int getConduitNumber() const;
@@ -58,7 +55,11 @@ protected:
 
 private:
     friend class ClientConfiguration;
+    friend class ClientMediaAcquisitionThread;
 
+    /// Whether the caller runs on a thread that its public operations may wait for. The conduit
+    /// refuses to be steered from there.
+    virtual bool isOnOwnThread() const { return false; }
     bool attach(ClientConduit* conduit);
     void detach();
 

@@ -49,6 +49,12 @@ public:
                         unsigned long long previousOffset,
                         AnnotationPayloadArchive* payloadArchive);
 
+private:
+    friend class AnnotationManager;
+    friend class ArchiveAnnotations;
+
+    enum class PayloadLoad { Loaded, LeftOut, Failed };
+
     /// Does `remove` for many actions at once.
     bool removeAll(const ArchiveID& archiveID, const std::list<AnnotationAction*>& actions,
                    AnnotationPayloadArchive* payloadArchive);
@@ -66,9 +72,6 @@ public:
     /// While it rests, `initialize` fails, also where it has already begun.
     void setResting(bool isResting) { _isResting = isResting; }
     bool isResting() const { return _isResting; }
-
-private:
-    enum class PayloadLoad { Loaded, LeftOut, Failed };
 
     bool loadPayloads(ActionTable& table, const ArchiveID& archiveID,
                       std::vector<AnnotationAction::Owner>& actions,

@@ -54,6 +54,12 @@ public:
     virtual PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,
                               unsigned int connectionNumber);
 
+protected:
+    DataSource* _dataSource;
+
+private:
+    friend class AnnotationActionArchive;
+
     /// Does `read` for many actions of an archive at once, and strikes those out of the list that
     /// it has filled. The base leaves all to `read`.
     virtual void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
@@ -61,9 +67,6 @@ public:
     /// Likewise with `remove`.
     virtual void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
                            unsigned int connectionNumber);
-
-protected:
-    DataSource* _dataSource;
 };
 
 }  // namespace quarnel::strell

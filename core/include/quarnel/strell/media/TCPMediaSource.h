@@ -33,11 +33,6 @@ public:
     void setReceiveTimeout(unsigned int milliseconds) { _receiveTimeout = milliseconds; }
     /// The bytes of the present chunk that are still to come.
     unsigned int getCurrentChunkLength() const { return _chunk.remaining; }
-    /// All that has come over the present connection.
-    unsigned long long getReceivedLength() const { return _receivedLength; }
-    /// All that a server had sent before it turned. The next `setDirection` discards exactly that;
-    /// without it, what comes until the connection is quiet, which on a slow one can be too little.
-    void setTurningLength(unsigned long long length) { _turningLength = length; }
 
     bool isOpen() const override { return _socket.isValid(); }
     bool open() override;
@@ -50,6 +45,8 @@ public:
     bool setDirection(DirectionEnum direction, bool serverControlled, int offset) override;
 
 private:
+    friend class ClientMediaAcquisitionThread;
+
     /// What has arrived of a chunk, which may take several acquisitions.
     struct Chunk {
         std::array<unsigned char, 4> prefix{};
@@ -58,6 +55,11 @@ private:
         std::vector<unsigned char> held;  ///< In reverse, until the chunk is whole.
     };
 
+    /// All that has come over the present connection.
+    unsigned long long getReceivedLength() const { return _receivedLength; }
+    /// All that a server had sent before it turned. The next `setDirection` discards exactly that;
+    /// without it, what comes until the connection is quiet, which on a slow one can be too little.
+    void setTurningLength(unsigned long long length) { _turningLength = length; }
     enum class Arrival { Bytes, Nothing, Closed, Broken };
 
     Arrival receive(unsigned char* buffer, unsigned int length, unsigned int& count,

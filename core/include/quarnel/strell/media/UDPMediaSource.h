@@ -57,8 +57,6 @@ public:
     /// Everyone from whom a datagram came, dropped or not, in order of address and port.
     std::list<Sender> getSenders() const;
     void clearSenders();
-    /// Of all datagrams since it was opened but for those that were dropped for their sender.
-    unsigned long long getReceivedLength() const { return _receivedLength; }
 
     bool isOpen() const override { return _socket.isValid(); }
     bool open() override;
@@ -72,6 +70,10 @@ public:
     bool setDirection(DirectionEnum direction, bool serverControlled, int offset) override;
 
 private:
+    friend class ClientMediaAcquisitionThread;
+
+    /// Of all datagrams since it was opened but for those that were dropped for their sender.
+    unsigned long long getReceivedLength() const { return _receivedLength; }
     /// The text for the log, where it fails.
     std::optional<std::string> establish();
     /// Waits for a datagram, which becomes `media` unless `_rtp` takes it. False on an error.

@@ -30,9 +30,6 @@ public:
     virtual void processMedia(const unsigned char* data, unsigned int length,
                               unsigned long long offset, unsigned int& lengthRead, Buffer& output,
                               unsigned int& mediaByteRate) = 0;
-    /// Appends what was held back, now that a forward delivery has come to the archive's end. An
-    /// archive that grows can still be delivered on from there.
-    virtual void finishMedia(Buffer& /*output*/) {}
     virtual unsigned int getMediaDeliveryThreadStackSize() { return 16384; }
 
     /// The delivery begins anew: forwards, and at `SPEED_1X`.
@@ -57,6 +54,9 @@ protected:
 private:
     friend class MediaDeliveryThread;
 
+    /// Appends what was held back, now that a forward delivery has come to the archive's end. An
+    /// archive that grows can still be delivered on from there.
+    virtual void finishMedia(Buffer& /*output*/) {}
     void setProperties(unsigned int conduitNumber, std::function<void(Event&)> sendToClient);
 
     std::vector<AnnotationDeliverer*> _deliverers;

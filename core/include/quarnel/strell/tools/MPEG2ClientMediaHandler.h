@@ -86,7 +86,6 @@ public:
     void mediaAcquisitionStarted() override;
     void mediaAcquisitionStopped() override { stopMediaHandling(); }
     unsigned long long getOffsetAdjustment() override { return getBufferLength(); }
-    bool isOnOwnThread() const override { return isCurrentThread(); }
 
 protected:
     /// All pointers are borrowed and may be null. `className` is for the log.
@@ -110,6 +109,7 @@ private:
     friend class MPEG2PSClientMediaHandler;
     friend class MPEG2TSClientMediaHandler;
 
+    bool isOnOwnThread() const override { return isCurrentThread(); }
     /// Handles one item of the stream; true when more data is needed.
     virtual bool decodeMedia() = 0;
     virtual void resetDemultiplexers() = 0;

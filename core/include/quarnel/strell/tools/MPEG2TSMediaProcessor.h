@@ -34,7 +34,6 @@ public:
     void processMedia(const unsigned char* data, unsigned int length, unsigned long long offset,
                       unsigned int& lengthRead, Buffer& output,
                       unsigned int& mediaByteRate) override;
-    void finishMedia(Buffer& output) override;
     unsigned int getMediaDeliveryThreadStackSize() override { return 65536; }
 
     void acquiredArchive(ArchiveInformation& archive,
@@ -45,6 +44,7 @@ public:
 
 protected:
     MediaSource::DirectionEnum getDirection() const { return _direction; }
+    void finishMedia(Buffer& output) override;
 
 private:
     struct Parts;

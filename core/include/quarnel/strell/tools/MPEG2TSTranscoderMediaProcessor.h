@@ -30,12 +30,12 @@ public:
     void processMedia(const unsigned char* data, unsigned int length, unsigned long long offset,
                       unsigned int& lengthRead, Buffer& output,
                       unsigned int& mediaByteRate) override;
-    void finishMedia(Buffer& output) override;
     void acquiredArchive(ArchiveInformation& archive,
                          ArchiveDeliveryProtocolEnum protocol) override;
     void mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) override;
 
 private:
+    void finishMedia(Buffer& output) override;
     /// Each gives the reason, where it fails.
     std::optional<std::string> initializeCodecs();
     std::optional<std::string> setTranscoding(bool enabled);

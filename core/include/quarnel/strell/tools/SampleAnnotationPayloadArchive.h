@@ -30,10 +30,6 @@ public:
                 unsigned long long previousOffset, unsigned int connectionNumber) override;
     PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,
                       unsigned int connectionNumber) override;
-    void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
-                 unsigned int connectionNumber) override;
-    void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
-                   unsigned int connectionNumber) override;
 
 private:
     struct Format;
@@ -43,6 +39,10 @@ private:
         const Format* format;
     };
 
+    void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                 unsigned int connectionNumber) override;
+    void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                   unsigned int connectionNumber) override;
     /// Null when the action cannot be stored.
     const Kind* kindOf(const AnnotationAction* action) const;
 
