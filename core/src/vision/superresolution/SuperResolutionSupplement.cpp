@@ -181,7 +181,8 @@ void restoreReference(tic_colour_image& picture, const tic_colour_image& referen
     cv::resize(large, small, shown.size(), 0, 0, cv::INTER_NEAREST);
     cv::Mat3f missing = shown - small;
     missing.setTo(cv::Scalar(), unknown);
-    missing = withoutNoise(missing, noiseVariance(missing));
+    // What does not fit from frame to frame looks like noise too.
+    missing = withoutNoise(missing, noiseVariance(missing) / 2);
 
     const cv::Mat3f contrast = shown - meanAround(shown);
     const cv::Mat3f unexplained =

@@ -84,7 +84,7 @@ int UpperQuartile(const cv::Mat1b& image) {
 /// Undoing a blur steepens edges. Undoing more than there was drives the pixels beside them out of
 /// the range of their neighbours. Flat areas show nothing of it, and hold noise.
 bool Rings(const cv::Mat1b& blurred, const cv::Mat1b& sharpened) {
-    constexpr double kLargestOvershoot = 0.010;
+    constexpr double kLargestOvershoot = 0.006;
     cv::Mat1b highest, lowest;
     cv::dilate(blurred, highest, {});
     cv::erode(blurred, lowest, {});

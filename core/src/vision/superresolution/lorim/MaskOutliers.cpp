@@ -1,11 +1,7 @@
 #include "core/src/vision/superresolution/lorim/MaskOutliers.h"
 
-#include <opencv2/imgproc.hpp>
-
 #include "core/src/vision/superresolution/lorim/SparseBicubicImageModel.h"
 #include "libs/checks/Check.h"
-#include "libs/imagecore/primitives/Views.h"
-#include "libs/imagecore/tic_truncate.h"
 
 namespace Lorim {
 
@@ -22,19 +18,9 @@ void MaskOutliers(const tic_grey_image& model, const tic_grey_image& observed,
     sampling.mult(ModelValues(model), residuals);
     residuals -= ObservedValues(observed, xs, ys);
 
-    // Each frame samples an edge elsewhere, and shows thin things that the model only hints at.
-    const cv::Mat1b levels = tic_ipp::mat(model);
-    cv::Mat1b highest, lowest;
-    cv::dilate(levels, highest, {});
-    cv::erode(levels, lowest, {});
-    constexpr double kShareOfEdge = 0.5;
     mask = tic_grey_image(observed.width(), observed.height());
     for (int i = 0; i < residuals.size(); ++i) {
-        const cv::Point nearest(tic_truncate(X[i] + 0.5), tic_truncate(Y[i] + 0.5));
-        const double range = (highest(nearest) - lowest(nearest)) / 255.0;
-        if (std::abs(residuals[i]) > std::max(threshold, kShareOfEdge * range)) {
-            mask(xs[i], ys[i]) = 255;
-        }
+        if (std::abs(residuals[i]) > threshold) mask(xs[i], ys[i]) = 255;
     }
 }
 

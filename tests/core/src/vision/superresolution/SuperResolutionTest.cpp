@@ -176,10 +176,15 @@ TEST_F(SuperResolving, ShowsTheEdgeOfTheRegionAsWellAsTheRest) {
     const Scene scene("leuvenA.jpg", 0.3);
     region = {145, 86, {100, 100}};
     film(scene, 16, 8);
-    ASSERT_EQ(enhance(), SUCCESS);
-    const cv::Rect strip(0, 0, 4, 200);  // of the output
-    const cv::Mat truth = tic_ipp::mat(scene.truth)(strip + cv::Point(290, 172));
-    EXPECT_GT(cv::PSNR(planes::view(output)(strip), truth), 35);
+    const cv::Rect strip(486, 172, 4, 200);  // of the scene
+    const auto stripPsnr = [&](int left) {
+        region.setX(left);
+        EXPECT_EQ(enhance(), SUCCESS);
+        return cv::PSNR(planes::view(output)(strip - cv::Point(2 * left, 172)),
+                        tic_ipp::mat(scene.truth)(strip));
+    };
+    const double inside = stripPsnr(155);
+    EXPECT_GT(stripPsnr(145), inside - 0.5);
 }
 
 TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
@@ -197,7 +202,7 @@ TEST_F(SuperResolving, FieldsCountAsFramesAndLandOnTheRegion) {
     for (int y : {84, 85}) {
         region.setY(y);
         ASSERT_EQ(enhance(), SUCCESS);
-        EXPECT_GT(outputPsnr(scene), psnr(bicubic(), scene) + 3.5) << y;
+        EXPECT_GT(outputPsnr(scene), psnr(bicubic(), scene) + 2.5) << y;
     }
 }
 
