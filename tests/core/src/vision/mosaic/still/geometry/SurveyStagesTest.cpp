@@ -30,6 +30,11 @@ using testing::HasSubstr;
 using testing::Not;
 
 constexpr double kRadial = -0.05;
+#ifdef __SANITIZE_ADDRESS__  // an adjustment takes thirty times as long, so fewer must do
+constexpr std::size_t kTiePointStep = 3;
+#else
+constexpr std::size_t kTiePointStep = 1;
+#endif
 
 const test::TemporaryDirectory& sharedFolder() {
     static const test::TemporaryDirectory folder;
@@ -60,9 +65,20 @@ protected:
     void georegister() {
         context.infos.clear();
         match();
+        if (results.acceptedPairs.size() > 1) thinTiePoints();
         ASSERT_EQ(optimizeClusters(job), 0);
         ASSERT_EQ(orthorectifyMosaics(job), 0);
         ASSERT_EQ(georegisterMosaics(job), 0);
+    }
+
+    void thinTiePoints() {
+        for (MatchedPair& pair : results.acceptedPairs) {
+            const MatchedPair all = std::exchange(pair, {pair.first, pair.second, {}, {}});
+            for (std::size_t i = 0; i < all.firstPoints.size(); i += kTiePointStep) {
+                pair.firstPoints.push_back(all.firstPoints[i]);
+                pair.secondPoints.push_back(all.secondPoints[i]);
+            }
+        }
     }
 
     /// Replaces the tie points by those of other ground, which has that height at a place, and goes
@@ -385,7 +401,9 @@ TEST_F(SurveyStages, TheCamerasDoNotDependOnWhichPairsWereTriedFirst) {
         EXPECT_EQ(choosePairs(job, pairs), 0);
         if (isReversed) std::ranges::reverse(pairs);
         EXPECT_EQ(matchSpecifiedPairs(job, pairs), 0);
+        settings.version = isReversed ? "reversed" : "in order";  // not to come from the cache
         EXPECT_EQ(optimizeClusters(job), 0);
+        settings.version.clear();
         return cluster().homographies;
     };
     match();
