@@ -50,9 +50,23 @@ HWY_INLINE bool allWithin(Floats values, double low, double high) {
                        hn::And(hn::Ge(values, splat(low)), hn::Lt(values, splat(high))));
 }
 
+/// The words that begin at the lanes' pixels.
+template <int kPixelBytes>
 HWY_INLINE Words gather(const WordSource& source, int shift, Words offsets) {
-    const char* first = static_cast<const char*>(source.data) + shift;
-    return hn::GatherOffset(WordTag(), reinterpret_cast<const std::int32_t*>(first), offsets);
+    const char* data = static_cast<const char*>(source.data) + shift;
+    if constexpr (kPixelBytes == 1) {
+        // Mostly, neighbours come from neighbours, and two loads are quicker.
+        const int first = hn::GetLane(offsets);
+        if (hn::AllTrue(WordTag(),
+                        hn::Eq(hn::Sub(offsets, splatWord(first)), hn::Iota(WordTag(), 0)))) {
+            const hn::Rebind<std::uint8_t, WordTag> bytes;
+            const auto* pixels = reinterpret_cast<const std::uint8_t*>(data + first);
+            const Words left = hn::PromoteTo(WordTag(), hn::LoadU(bytes, pixels));
+            const Words right = hn::PromoteTo(WordTag(), hn::LoadU(bytes, pixels + 1));
+            return hn::Or(left, hn::ShiftLeft<8>(right));
+        }
+    }
+    return hn::GatherOffset(WordTag(), reinterpret_cast<const std::int32_t*>(data), offsets);
 }
 
 template <typename Sample>
@@ -85,12 +99,12 @@ HWY_INLINE Words bilinear(const WordSource& source, Words offsets, Floats across
         if constexpr (kPixelBytes <= 2) {  // The word that was read holds both pixels.
             return hn::ShiftRightSame(left, 8 * kPixelBytes);
         } else {
-            return gather(source, rowShift + kPixelBytes, offsets);
+            return gather<kPixelBytes>(source, rowShift + kPixelBytes, offsets);
         }
     };
-    const Words topLeft = gather(source, 0, offsets);
+    const Words topLeft = gather<kPixelBytes>(source, 0, offsets);
     const Words topRight = rightOf(topLeft, 0);
-    const Words bottomLeft = gather(source, source.stride, offsets);
+    const Words bottomLeft = gather<kPixelBytes>(source, source.stride, offsets);
     const Words bottomRight = rightOf(bottomLeft, source.stride);
 
     Words pixels = hn::Zero(WordTag());
@@ -174,7 +188,7 @@ int run(void* row, int x, int end, const RowMapping mapping, const WordSource so
         store<kPixelBytes>(
             static_cast<std::uint8_t*>(row) + std::ptrdiff_t{x} * kPixelBytes,
             source.nearest
-                ? gather(source, 0, offsets)
+                ? gather<kPixelBytes>(source, 0, offsets)
                 : bilinear<Sample, kChannels>(source, offsets, hn::Sub(u, left), hn::Sub(v, top)));
     }
     return x;
