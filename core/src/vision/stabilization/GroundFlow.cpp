@@ -38,6 +38,9 @@ constexpr double kClearMajority = 0.8;
 constexpr double kShortestBase = 20;
 /// Corners agree with a motion that misses them by no more pixels.
 constexpr double kTolerance = 1;
+/// Of rival motions, the one with the most corners within so many pixels is chosen. A car that the
+/// camera follows may move nearly as the ground does.
+constexpr double kPrecision = 0.35;
 constexpr double kMostTurn = 0.3;
 constexpr double kMostZoom = 0.15;
 constexpr std::size_t kFewestCorners = 8;
@@ -73,7 +76,7 @@ Agreement agreeOn(const std::vector<Pair>& corners) {
     const auto support = [&](const cv::Matx33d& motion) {
         double sum = 0;
         for (const Pair& corner : corners) {
-            const double error = errorOf(motion, corner) / kTolerance;
+            const double error = errorOf(motion, corner) / kPrecision;
             sum += std::max(0.0, 1 - error * error);
         }
         return sum;
@@ -152,16 +155,18 @@ void GroundFlow::setMask(const Mask& mask) {
 
 std::vector<cv::Point2d> GroundFlow::choose(const Rectangle& region) {
     const cv::Mat half = tic_ipp::mat(_previous[1]);
-    cv::cornerMinEigenVal(half, _response, 3);
-    if (_mask.size() == half.size()) _response.setTo(0, _mask < 128);
     const cv::Rect whole({}, tic_ipp::mat(_previous[0]).size());
     const cv::Rect area = halve(planes::toRect(region) & whole);
+    if (area.empty()) return {};
+    cv::cornerMinEigenVal(half(area), _response, 3);
+    if (_mask.size() == half.size()) _response.setTo(0, _mask(area) < 128);
 
     std::vector<cv::Point2d> corners;
-    for (int y = area.y; y < area.br().y; y += kCell) {
-        for (int x = area.x; x < area.br().x; x += kCell) {
-            const cv::Point peak = findPeak(_response, cv::Rect(x, y, kCell, kCell) & area);
-            if (_response(peak) >= kLeastResponse) corners.emplace_back(2 * peak);
+    const cv::Rect all({}, area.size());
+    for (int y = 0; y < area.height; y += kCell) {
+        for (int x = 0; x < area.width; x += kCell) {
+            const cv::Point peak = findPeak(_response, cv::Rect(x, y, kCell, kCell) & all);
+            if (_response(peak) >= kLeastResponse) corners.emplace_back(2 * (area.tl() + peak));
         }
     }
     return corners;
