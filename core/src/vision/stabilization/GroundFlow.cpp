@@ -23,8 +23,7 @@ constexpr int kPatch = 15;
 constexpr int kLevels = 4;
 constexpr int kIterations = 10;
 constexpr float kLeastStep = 0.02F;
-/// In levels of the evened picture, of which a standard deviation is `kDeviation`.
-constexpr double kMostResidue = 40;
+/// Of the evened picture, in its levels.
 constexpr float kDeviation = 40;
 /// In grey levels: what is calmer than this is left calm.
 constexpr float kNoise = 4;
@@ -190,8 +189,7 @@ std::vector<Pair> GroundFlow::follow(const std::vector<cv::Point2d>& corners,
     for (std::size_t i = 0; i < corners.size(); ++i) {
         const double wayBack =
             std::hypot(back[i].position.x - starts[i].x, back[i].position.y - starts[i].y);
-        if (there[i].is_found && there[i].error < kMostResidue && back[i].is_found &&
-            wayBack <= kLongestWayBack) {
+        if (there[i].is_found && back[i].is_found && wayBack <= kLongestWayBack) {
             found.push_back({corners[i], {ends[i].x, ends[i].y}});
         }
     }
