@@ -154,8 +154,7 @@ void GroundFlow::setMask(const Mask& mask) {
 
 std::vector<cv::Point2d> GroundFlow::choose(const Rectangle& region) {
     const cv::Mat half = tic_ipp::mat(_previous[1]);
-    const cv::Rect whole({}, tic_ipp::mat(_previous[0]).size());
-    const cv::Rect area = halve(planes::toRect(region) & whole);
+    const cv::Rect area = halve(planes::toRect(region)) & cv::Rect({}, half.size());
     if (area.empty()) return {};
     cv::cornerMinEigenVal(half(area), _response, 3);
     if (_mask.size() == half.size()) _response.setTo(0, _mask(area) < 128);
