@@ -4,17 +4,19 @@
 
 #include <quarnel/vision/MetadataOptimizer.h>
 
+#include <algorithm>
 #include <iostream>
 #include <string>
+#include <vector>
 
 #include "Arguments.h"
-#include "FrameClock.h"
 #include "FrameJson.h"
 #include "FrameReader.h"
 #include "Ground.h"
 #include "Lines.h"
 #include "MetadataTrack.h"
 #include "Require.h"
+#include "Ticks.h"
 
 using namespace quarnel;
 using vision::MetadataOptimizer;
@@ -30,20 +32,32 @@ struct Options {
     std::string geoidFolder = "/usr/local/share/geotranz/data";  // as scripts/install-deps has it
 };
 
+/// Of the first frames, since not every stream states it.
+double measureFrameRate(FrameReader& frames) {
+    std::vector<std::int64_t> steps;
+    for (std::int64_t last = 0; steps.size() < 10 && frames.next(); last = frames.time()) {
+        steps.push_back(frames.time() - last);
+    }
+    frames.rewind();
+    std::ranges::sort(steps);
+    return steps.empty() ? 30 : double(kTicksPerSecond) / steps[(steps.size() - 1) / 2];
+}
+
 /// One pass over a file. Throws when it cannot go on.
 class Georegistration {
 public:
     explicit Georegistration(const Options& options)
         : _input(options.input),
-          _program(findProgram(_input, options.metadataPID)),
-          _clock(_input, _program),
+          _metadataPID(options.metadataPID),
           _ground(options.geoidFolder, options.terrainFolder) {}
 
     void run() {
-        FrameReader frames(_input, _program);
-        MetadataTrack metadata(_input, _program);
+        FrameReader frames(_input);
+        MetadataTrack metadata(_input, _metadataPID);
+        _optimizer.setFrameRate(measureFrameRate(frames));
         for (; frames.next(); ++_frames) {
-            addFrame(frames.image(), frames.place(), metadata.find(frames.place()));
+            const gis::CameraMetadata* received = metadata.find(frames.time());
+            addFrame(frames.image(), frames.time(), metadata.pts(), received);
             takeCorrections();
         }
         _optimizer.flush();
@@ -59,9 +73,10 @@ public:
     }
 
 private:
-    void addFrame(const Image& image, const Place& place, const gis::CameraMetadata* received) {
-        const std::uint64_t timestamp = _clock.timestampOf(place);
-        _lines.add(describeFrame(_frames, place.pts, image.getSize(), received) +
+    void addFrame(const Image& image, std::uint64_t time, std::uint64_t pts,
+                  const gis::CameraMetadata* received) {
+        const std::uint64_t timestamp = time * 1'000'000 / kTicksPerSecond;
+        _lines.add(describeFrame(_frames, pts, image.getSize(), received) +
                        (received ? describeAttitude(*received) : ""),
                    timestamp);
         // The optimizer holds a record itself, and has the camera fly on until the next one.
@@ -83,11 +98,9 @@ private:
         gis::CameraMetadata camera = _ground.completed(received, size);
         if (!camera.isCameraPoseSet()) return;
         _ground.lookAt(camera);
-        if (!_optimizer.isInitialized()) {
-            _optimizer.setFrameRate(_clock.frameRate());
-            require(_optimizer.initialize(size, _ground.footprint()) == MetadataOptimizer::SUCCESS,
-                    _input, "the frames must be at least 360 pixels wide");
-        }
+        require(_optimizer.isInitialized() ||
+                    _optimizer.initialize(size, _ground.footprint()) == MetadataOptimizer::SUCCESS,
+                _input, "the frames must be at least 360 pixels wide");
         camera.setTimestamp(timestamp);
         _optimizer.addMetadata(camera);  // where it is refused, the record before it still holds
     }
@@ -106,8 +119,7 @@ private:
     }
 
     std::string _input;
-    Program _program;
-    FrameClock _clock;
+    std::string _metadataPID;
     Ground _ground;
     MetadataOptimizer _optimizer;
     const gis::CameraMetadata* _inForce = nullptr;

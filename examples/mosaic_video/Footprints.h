@@ -5,11 +5,11 @@
 #include <string>
 
 #include "Footprint.h"
-#include "Program.h"
+#include "FrameReader.h"
 
-/// Where frames lie on the ground, by their timestamps as `MPEG2TSVideoSource` counts them.
+/// Where the camera looked at which times, as `MPEG2TSVideoSource` counts them.
 using Footprints = std::map<std::uint64_t, Corners>;
 
-/// One footprint for each metadata set that gives one, at the first frame that it applies to. The
-/// mosaicker interpolates between them. Only one frame is decoded.
-Footprints readFootprints(const std::string& path, const Program& program);
+/// One footprint for each metadata set that gives one. The mosaicker interpolates between them.
+/// Only one frame is decoded.
+Footprints readFootprints(const std::string& path, FrameReader& frames);

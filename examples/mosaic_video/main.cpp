@@ -1,11 +1,8 @@
 // Turns the video of a transport stream file into pictures of the ground. Where its KLV tells what
 // the frames show, the pictures are north up and get world files.
 
-#include <quarnel/codecs/mpeg2/video/VideoDecoder.h>
-#include <quarnel/thirdparty/mainconcept/h264/VideoDecoder.h>
 #include <quarnel/vision/BatchVideoMosaicker.h>
 #include <quarnel/vision/BatchVideoMosaickerListener.h>
-#include <quarnel/vision/MPEG2TSVideoSource.h>
 
 #include <algorithm>
 #include <deque>
@@ -19,7 +16,7 @@
 #include "Output.h"
 #include "Require.h"
 #include "StatusLine.h"
-#include "Timeline.h"
+#include "Ticks.h"
 
 using namespace quarnel;
 using vision::BatchVideoMosaicker;
@@ -114,13 +111,9 @@ bool showsAll(const Mosaics& mosaics, const vision::VideoSource& source) {
 
 /// False if part of the video could not be read, and is missing from them.
 bool makeMosaics(const std::string& input, Mosaics& mosaics) {
-    const Footprints footprints = readFootprints(input, findProgram(input));
-
-    codecs::mpeg2::VideoDecoder mpeg2;
-    thirdparty::mainconcept::h264::VideoDecoder h264;
-    MPEG2TSVideoSource source(input, false);
-    source.addDecoder(mpeg2, MPEG2TSVideoSource::MPEG2);
-    source.addDecoder(h264, MPEG2TSVideoSource::H264);
+    FrameReader frames(input);
+    MPEG2TSVideoSource& source = frames.source();
+    const Footprints footprints = readFootprints(input, frames);
 
     Observer observer;
     BatchVideoMosaicker mosaicker;

@@ -29,9 +29,7 @@ constexpr int kDecimals = 5;  // a metre
 class Player {
 public:
     Player(const std::string& path, const std::string& metadataPID)
-        : _program(findProgram(path, metadataPID)),
-          _frames(path, _program),
-          _metadata(path, _program) {
+        : _frames(path), _metadata(path, metadataPID) {
         require(_frames.next(), path, "no frame could be decoded");
         _frames.decoder().getAspectRatio(_aspectRatio);
     }
@@ -51,7 +49,7 @@ public:
 
 private:
     std::string caption() {
-        const quarnel::gis::CameraMetadata* camera = _metadata.find(_frames.place());
+        const quarnel::gis::CameraMetadata* camera = _metadata.find(_frames.time());
         quarnel::gis::GeoCoordinate position;
         if (camera) camera->getCameraLocation(position);
         if (!isKnown(position)) return {};
@@ -61,7 +59,6 @@ private:
         return text.str();
     }
 
-    Program _program;
     FrameReader _frames;
     MetadataTrack _metadata;
     double _aspectRatio = 0;
@@ -75,7 +72,7 @@ void play(Player& player, const std::string& title) {
     do {
         screen.setSize(window.size());
         player.draw(screen);
-        if (!pace.waitFor(player.frames(), window)) return;
+        if (!pace.waitFor(player.frames().time(), window)) return;
         screen.show();
     } while (window.update() && player.next());
 }

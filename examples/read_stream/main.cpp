@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cstdint>
-#include <filesystem>
 #include <iostream>
 #include <optional>
 #include <stdexcept>
@@ -17,13 +16,12 @@
 #include "Output.h"
 #include "OutputFile.h"
 #include "PictureFolder.h"
-#include "Program.h"
 #include "Require.h"
 #include "StatusLine.h"
 
-namespace {
+using namespace quarnel;
 
-namespace fs = std::filesystem;
+namespace {
 
 constexpr const char* kUsage = "usage: read_stream FILE [--klv PID] [--raw OUT] [--png DIR]";
 constexpr int kFramesBetweenReports = 10;
@@ -37,29 +35,26 @@ struct Options {
 
 void readStream(const Options& options) {
     checkInput(options.input);
-    const Program program = findProgram(options.input, options.metadataPID);
-    FrameReader frames(options.input, program);
-    MetadataTrack metadata(options.input, program);
+    FrameReader frames(options.input);
+    MetadataTrack metadata(options.input, options.metadataPID);
 
     std::optional<OutputFile> raw;
     if (!options.rawFile.empty()) raw.emplace(options.rawFile, options.input);
     std::optional<PictureFolder> pictures;
     if (!options.pictureDirectory.empty()) pictures.emplace(options.pictureDirectory);
 
-    const std::uint64_t fileSize = fs::file_size(options.input);
     StatusLine status(!isatty(STDOUT_FILENO));  // not between the lines of JSON
     std::uint64_t number = 0;
     for (; frames.next(); ++number) {
-        const quarnel::Image& image = frames.image();
-        const Place& place = frames.place();
-        std::cout << '{' << describeFrame(number, place.pts, image.getSize(), metadata.find(place))
-                  << "}\n";
+        const Image& image = frames.image();
+        const gis::CameraMetadata* camera = metadata.find(frames.time());
+        std::cout << '{' << describeFrame(number, metadata.pts(), image.getSize(), camera) << "}\n";
 
         if (raw) require(writeRaw(*raw, image), options.rawFile, "cannot be written");
         if (pictures) pictures->add(image, number);
         if (number % kFramesBetweenReports == 0) {
             status.show("frame " + std::to_string(number) + ", " +
-                        std::to_string(100 * place.offset / fileSize) + '%');
+                        std::to_string(frames.percentRead()) + '%');
         }
     }
     if (pictures) pictures->finish();

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Require.h"
+#include "Ticks.h"
 
 using namespace quarnel;
 using thirdparty::mainconcept::mpeg2::VideoEncoder;
@@ -33,30 +34,29 @@ unsigned int aspectRatioCodeOf(const codecs::VideoDecoder& source) {
 
 }  // namespace
 
-VideoWriter::VideoWriter(std::ostream& out, const Size& size, const codecs::VideoDecoder& source)
-    : _multiplexer(out, Multiplexer::Contents::Video),
-      _period(std::llround(kTicksPerSecond / frameRateOf(source))),
-      _lastPTS(kTicksPerSecond),
-      _decodingTimes{_lastPTS} {
-    const double frameRate = frameRateOf(source);
+VideoWriter::VideoWriter(std::ostream& out, const FrameReader& source)
+    : _multiplexer(out, Multiplexer::Contents::Video), _decodingTimes{kTicksPerSecond} {
+    const Size size = source.image().getSize();
+    const double frameRate = frameRateOf(source.decoder());
+    _shift = kTicksPerSecond + std::llround(kTicksPerSecond / frameRate) - source.time();
     const double bitRate = std::clamp(
         kBitsPerPixel * size.getWidth() * size.getHeight() * frameRate, 2e6, kHighestBitRate);
-    _encoder.setAspectRatioCode(aspectRatioCodeOf(source));
+    _encoder.setAspectRatioCode(aspectRatioCodeOf(source.decoder()));
     require(_encoder.initialize(VideoEncoder::PROFILE_MAIN, VideoEncoder::LEVEL_HIGH, frameRate,
                                 VideoEncoder::FORMAT_NTSC, size, kGroupLength, kAnchorSpacing,
                                 static_cast<unsigned int>(bitRate)),
             "the video encoder", "cannot start");
 }
 
-void VideoWriter::add(const Image& frame, std::optional<std::int64_t> time) {
-    _lastPTS += _steps.stepTo(time, _period);
-    _decodingTimes.push_back(_lastPTS);
+void VideoWriter::add(const Image& frame, std::int64_t time) {
+    const std::uint64_t pts = time + _shift;
+    _decodingTimes.push_back(pts);
 
     const Size size = _encoder.getImageSize();
     const bool fits = frame.getSize() == size;
     require((fits || frame.scale(_scaled, 1.0 * size.getWidth() / frame.getWidth(),
                                  1.0 * size.getHeight() / frame.getHeight())) &&
-                _encoder.encode(fits ? frame : _scaled, _lastPTS),
+                _encoder.encode(fits ? frame : _scaled, pts),
             "a frame", "cannot be encoded");
     writeCodedPictures();
 }

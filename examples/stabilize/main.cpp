@@ -7,6 +7,7 @@
 
 #include "FrameReader.h"
 #include "OutputFile.h"
+#include "Program.h"
 #include "Require.h"
 #include "StatusLine.h"
 #include "VideoWriter.h"
@@ -19,10 +20,10 @@ constexpr unsigned int kFramesBetweenReports = 10;
 
 void stabilize(const std::string& input, const std::string& output) {
     checkInput(input);
-    FrameReader frames(input, findProgram(input));
+    FrameReader frames(input);
     require(frames.next(), input, "no frame could be decoded");
     OutputFile file(output, input);
-    VideoWriter writer(file, frames.image().getSize(), frames.decoder());
+    VideoWriter writer(file, frames);
 
     Stabilizer stabilizer;
     require(stabilizer.initialize(), "the stabiliser", "cannot start");
@@ -37,7 +38,7 @@ void stabilize(const std::string& input, const std::string& output) {
             require(result == Stabilizer::SUCCESS || result == Stabilizer::TRACKING_FAILED, input,
                     "a frame cannot be processed");
             unchanged += result != Stabilizer::SUCCESS;
-            writer.add(steadied, frames.place().time);
+            writer.add(steadied, frames.time());
             require(file.good(), output, "cannot be written");
             if (++count % kFramesBetweenReports == 0) status.show("frame " + std::to_string(count));
         } while (frames.next());
@@ -45,8 +46,9 @@ void stabilize(const std::string& input, const std::string& output) {
     writer.finish();
     file.finish();
     warn("stabilize", frames.describeRest());
-    if (frames.hasMoreThanVideo()) warn("stabilize", "sound and metadata were left out");
-    if (writer.breaks() > 0) warn("stabilize", "breaks in the recording were closed");
+    const Program program(input);
+    if (program.pids.size() > 1) warn("stabilize", "sound and metadata were left out");
+    if (program.isJoined()) warn("stabilize", "breaks in the recording were closed");
     std::cout << count << " frames, " << unchanged << " of them left as they were\n";
 }
 

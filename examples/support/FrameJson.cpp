@@ -41,11 +41,10 @@ std::string describeFootprint(const Corners& corners) {
     return json.str();
 }
 
-std::string describeFrame(std::uint64_t number, std::optional<std::uint64_t> pts, const Size& size,
+std::string describeFrame(std::uint64_t number, std::uint64_t pts, const Size& size,
                           const CameraMetadata* camera) {
     std::ostringstream json;
-    json << std::fixed << R"("frame": )" << number << R"(, "pts": )"
-         << (pts ? std::to_string(*pts) : "null");
+    json << std::fixed << R"("frame": )" << number << R"(, "pts": )" << pts;
     if (camera) {
         describeSensor(json, *camera);
         if (const auto corners = footprintOf(*camera, size)) json << describeFootprint(*corners);

@@ -1,114 +1,66 @@
 #include "FrameReader.h"
 
-#include <quarnel/codecs/mpeg2/video/VideoDecoder.h>
-#include <quarnel/thirdparty/mainconcept/h264/VideoDecoder.h>
+#include <quarnel/codecs/mpeg2/systems/SystemUtilities.h>
 
 #include <algorithm>
-#include <cmath>
-#include <stdexcept>
+#include <fstream>
+
+#include "Require.h"
+#include "Ticks.h"
 
 using namespace quarnel;
-using H264Decoder = thirdparty::mainconcept::h264::VideoDecoder;
+using codecs::mpeg2::SystemUtilities;
+using vision::MPEG2TSVideoSource;
 
 namespace {
 
-/// Far more packets than a decoder holds pictures back for.
-constexpr std::size_t kPacketsRemembered = 4096;
-
-std::unique_ptr<codecs::VideoDecoder> makeDecoder(Codec codec) {
-    if (codec == Codec::MPEG2) return std::make_unique<codecs::mpeg2::VideoDecoder>();
-    return std::make_unique<H264Decoder>();
-}
-
-/// A file that begins at an open group lacks what that group's first B pictures lean on. The MPEG-2
-/// decoder drops them, whereas the H.264 decoder gives them with errors.
-bool lacksReference(const codecs::VideoDecoder& decoder) {
-    const auto* h264 = dynamic_cast<const H264Decoder*>(&decoder);
-    return h264 && h264->frameHasErrors() && h264->getPictureCodingType() == H264Decoder::B_PICTURE;
+bool isTransportStream(const std::string& path) {
+    std::string start(1 << 16, '\0');
+    std::ifstream file(path, std::ios::binary);
+    file.read(start.data(), start.size());
+    Buffer bytes;
+    bytes.write(start.substr(0, file.gcount()));
+    SystemUtilities::SystemTypeEnum type{};
+    return SystemUtilities::detect(bytes, type) && type == SystemUtilities::TRANSPORT_STREAM;
 }
 
 }  // namespace
 
-FrameReader::FrameReader(const std::string& path, const Program& program)
-    : _program(program), _file(path), _decoder(makeDecoder(program.codec)) {
-    if (!_decoder->initialize()) throw std::runtime_error("the video decoder cannot start");
+FrameReader::FrameReader(const std::string& path) : _path(path), _source(path, false) {
+    _source.addDecoder(_mpeg2, MPEG2TSVideoSource::MPEG2);
+    _source.addDecoder(_h264, MPEG2TSVideoSource::H264);
+    _status = _source.initialize();
+    require(_status != MPEG2TSVideoSource::FILE_ERROR, path, "cannot be read");
+    require(_status == MPEG2TSVideoSource::SUCCESS, path,
+            isTransportStream(path) ? "lists no MPEG-2 or H.264 video"
+                                    : "not an MPEG transport stream");
 }
 
 bool FrameReader::next() {
-    do {
-        while (!_decoder->decode(_image)) {
-            if (!feed()) return false;
-        }
-    } while (!_started && lacksReference(*_decoder));
-    _started = true;
-    _place = placeOfImage();
+    std::uint64_t time = 0;
+    do {  // behind what the decoder refuses, it goes on
+        _status = _source.getNextImage(_image, time, 0);
+    } while (_status == MPEG2TSVideoSource::DECODE_ERROR);
+    const bool hasEnded = _status == MPEG2TSVideoSource::END_OF_STREAM ||
+                          _status == MPEG2TSVideoSource::UNSUPPORTED_STREAM;
+    require(_status == MPEG2TSVideoSource::SUCCESS || hasEnded, _path, "cannot be read");
+    if (hasEnded) return false;
+    _time = std::max<std::int64_t>(time, _time + 1);
+    if (!_firstTime) _firstTime = _time;
     return true;
 }
 
-bool FrameReader::feed() {
-    if (_drained) return false;
-    while (const auto packet = _file.next()) {
-        if (packet->pid != _program.videoPID) {
-            if (packet->pes->isVideo()) {
-                _otherVideos.try_emplace(packet->pid, packet->offset);
-            } else {
-                _hasMoreThanVideo = true;
-            }
-            continue;
-        }
-        const auto codec = packet->pts() ? codecOfPayload(packet->payload()) : std::nullopt;
-        if (codec.value_or(_program.codec) != _program.codec) {
-            _goesOnElsewhere = true;
-            break;
-        }
-        announce(*packet);
-        _decoder->read(packet->payload(), packet->payload().getLength());
-        return true;
-    }
-    drain();
-    return true;
+void FrameReader::rewind() {
+    _source.setBounds(0.0, 0.0);
+    _time = -1;
+}
+
+int FrameReader::percentRead() const {
+    const double seconds = double(_time - _firstTime.value_or(_time)) / kTicksPerSecond;
+    return static_cast<int>(100 * seconds / std::max(_source.getDurationSeconds(), seconds + 1e-3));
 }
 
 std::string FrameReader::describeRest() const {
-    const bool isReplaced = std::ranges::any_of(_otherVideos, [this](const auto& video) {
-        return !_recentPackets.empty() && video.second > _recentPackets.rbegin()->first;
-    });
-    if (!_drained || !(_goesOnElsewhere || isReplaced)) return {};
+    if (_status != MPEG2TSVideoSource::UNSUPPORTED_STREAM) return {};
     return "the file goes on with video of another codec or PID, which was not read";
-}
-
-// A decoder carries any number along with a picture. Given the packet's offset for a timestamp, it
-// tells for each reordered frame which packet that was.
-void FrameReader::announce(const Packet& packet) {
-    const bool isFragment =
-        !_recentPackets.empty() && _recentPackets.rbegin()->first == packet.offset;
-    if (isFragment) return;
-
-    _recentPackets[packet.offset] = {packet.offset, packet.pts(), _timeline.follow(packet)};
-    if (_recentPackets.size() > kPacketsRemembered) _recentPackets.erase(_recentPackets.begin());
-    _decoder->setImageTimestamp(packet.offset);
-}
-
-void FrameReader::drain() {
-    constexpr unsigned char kSequenceEndCode[] = {0, 0, 1, 0xB7};
-    if (_program.codec == Codec::MPEG2) _decoder->read(kSequenceEndCode, sizeof kSequenceEndCode);
-    _decoder->flush();
-    _drained = true;
-}
-
-Place FrameReader::placeOfImage() {
-    Place place{_place.offset};
-    if (std::uint64_t offset = 0; _decoder->getImageTimestamp(offset)) {
-        const auto packet = _recentPackets.find(offset);
-        if (packet != _recentPackets.end()) place = packet->second;
-    }
-
-    // Only one picture in 0.7 seconds needs a timestamp. The others follow at the frame rate.
-    double milliseconds = 0;
-    if (!place.pts && _place.pts && _decoder->getFramePeriod(milliseconds)) {
-        const std::int64_t period = std::llround(milliseconds * kTicksPerSecond / 1000);
-        place.pts = (*_place.pts + period) % kTimestampModulus;
-        if (_place.time) place.time = *_place.time + period;
-    }
-    return place;
 }

@@ -1,52 +1,45 @@
 #pragma once
 
-#include <quarnel/codecs/VideoDecoder.h>
+#include <quarnel/codecs/mpeg2/video/VideoDecoder.h>
 #include <quarnel/image/Image.h>
+#include <quarnel/thirdparty/mainconcept/h264/VideoDecoder.h>
+#include <quarnel/vision/MPEG2TSVideoSource.h>
 
 #include <cstdint>
-#include <map>
-#include <memory>
+#include <optional>
 #include <string>
 
-#include "Program.h"
-#include "Timeline.h"
-#include "TransportFile.h"
-
-/// Decodes the video of a program, and tells where in the stream each frame came from.
+/// An `MPEG2TSVideoSource` with both decoders, which throws where that returns a status.
 class FrameReader {
 public:
-    FrameReader(const std::string& path, const Program& program);
+    explicit FrameReader(const std::string& path);
 
     /// Moves on to the next frame in display order; false at the end.
     bool next();
+    /// Goes back to before the first frame.
+    void rewind();
 
     const quarnel::Image& image() const { return _image; }
-    const Place& place() const { return _place; }
-    /// At the end, says if the file goes on with a video that was not read, as where recordings
-    /// were joined that differ in codec or PID. Empty otherwise.
+    /// In 90 kHz ticks, which rise through the whole file.
+    std::int64_t time() const { return _time; }
+    int percentRead() const;
+    /// At the end, says if the file goes on with a video that was not read. Empty otherwise.
     std::string describeRest() const;
-    /// Whether sound, metadata or the like has gone by.
-    bool hasMoreThanVideo() const { return _hasMoreThanVideo; }
+
+    quarnel::vision::MPEG2TSVideoSource& source() { return _source; }
     /// Knows the frame period and the aspect ratio, once there is a frame.
-    const quarnel::codecs::VideoDecoder& decoder() const { return *_decoder; }
+    const quarnel::codecs::VideoDecoder& decoder() const {
+        if (_h264.isInitialized()) return _h264;
+        return _mpeg2;
+    }
 
 private:
-    bool feed();
-    void announce(const Packet& packet);
-    void drain();
-    Place placeOfImage();
-
-    Program _program;
-    TransportFile _file;
-    Timeline _timeline;
-    std::unique_ptr<quarnel::codecs::VideoDecoder> _decoder;
-    bool _started = false;
-    bool _drained = false;
-    bool _goesOnElsewhere = false;
-    bool _hasMoreThanVideo = false;
-    std::map<unsigned short, std::uint64_t> _otherVideos;  ///< Their first offsets, by PID.
-
-    std::map<std::uint64_t, Place> _recentPackets;  ///< By offset.
+    std::string _path;
+    quarnel::codecs::mpeg2::VideoDecoder _mpeg2;
+    quarnel::thirdparty::mainconcept::h264::VideoDecoder _h264;
+    quarnel::vision::MPEG2TSVideoSource _source;
+    quarnel::vision::VideoSource::StatusEnum _status;
     quarnel::Image _image{quarnel::Image::YUV420, quarnel::Image::TOP_LEFT};
-    Place _place;
+    std::int64_t _time = -1;
+    std::optional<std::int64_t> _firstTime;
 };

@@ -36,21 +36,24 @@ KlvStream::KlvStream() {
     _decoder.initialize();
 }
 
-void KlvStream::read(const Packet& packet) {
+void KlvStream::read(const mpeg2::PESPacket& packet) {
     Buffer klv;
-    unwrap(packet.payload(), klv);
+    unwrap(*packet.getPayload(), klv);
 
     // A set may span packets, but one that was cut short must not swallow the next.
     const bool isFreshStart = beginsWithSet(klv);
     if (isFreshStart) _decoder.reset();
-    if (isFreshStart || packet.pts()) _place.pts = packet.pts();
-    _place.offset = packet.offset;
+    if (packet.hasPresentationTimestamp()) {
+        _pts = packet.getPresentationTimestamp();
+    } else if (isFreshStart) {
+        _pts.reset();
+    }
     _decoder.read(klv);
 }
 
 std::optional<Report> KlvStream::next() {
     while (_decoder.decode() != klv::Decoder::NONE) {
-        Report report{_place};
+        Report report{_pts};
         if (klv::LocalSet set; _decoder.getLocalSet(set) && _datalink.update(set)) {
             _datalink.convert(report.camera);
             return report;

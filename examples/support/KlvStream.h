@@ -1,18 +1,17 @@
 #pragma once
 
 #include <quarnel/codecs/klv/Decoder.h>
+#include <quarnel/codecs/mpeg2/systems/PESPacket.h>
 #include <quarnel/gis/CameraMetadata.h>
 #include <quarnel/misb/PredatorMetadata.h>
 #include <quarnel/misb/UASDatalinkMetadata.h>
 
+#include <cstdint>
 #include <optional>
-
-#include "Timeline.h"
-#include "TransportFile.h"
 
 /// All that a stream has told about the camera, as of one of its sets.
 struct Report {
-    Place place;
+    std::optional<std::uint64_t> pts;
     quarnel::gis::CameraMetadata camera = {};
 };
 
@@ -23,12 +22,12 @@ public:
     KlvStream();
 
     /// After each packet, call `next` until it gives nothing.
-    void read(const Packet& packet);
+    void read(const quarnel::codecs::mpeg2::PESPacket& packet);
     std::optional<Report> next();
 
 private:
     quarnel::codecs::klv::Decoder _decoder;
     quarnel::misb::UASDatalinkMetadata _datalink;
     quarnel::misb::PredatorMetadata _predator;
-    Place _place;
+    std::optional<std::uint64_t> _pts;
 };

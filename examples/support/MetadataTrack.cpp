@@ -1,54 +1,71 @@
 #include "MetadataTrack.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
 #include <iterator>
+#include <limits>
+#include <stdexcept>
+
+#include "Ticks.h"
+
+using namespace quarnel::codecs::mpeg2;
+using quarnel::gis::CameraMetadata;
 
 namespace {
 
 /// How long after its frame a set may come.
 constexpr std::int64_t kLookAhead = 10 * kTicksPerSecond;
-/// Limits the memory where metadata goes on without video, or video without timestamps.
-constexpr std::size_t kMostReports = 16384;
-/// Reordered frames go back in the file, so some of the sets before a frame stay.
-constexpr std::ptrdiff_t kReportsKeptBehind = 256;
+/// A timestamp further than this from the pictures around it is damaged, or of another clock.
+constexpr std::int64_t kReach = 60 * kTicksPerSecond;
+/// Limits the memory where metadata goes on without video.
+constexpr std::size_t kMostArrivals = 16384;
 
-/// Metadata travels as private stream 1 or as a metadata stream (MISB ST 1402), but some
-/// multiplexers give it other ids.
-bool mayHoldMetadata(const Packet& packet) {
-    return !packet.pes->isVideo() && !packet.pes->isAudio();
-}
-
-/// The last report whose key is at most `key`. Forgets those long before it.
-const Report* latest(std::map<std::int64_t, Report>& reports, std::int64_t key) {
-    const auto later = reports.upper_bound(key);
-    const std::ptrdiff_t behind = std::distance(reports.begin(), later);
-    if (behind > kReportsKeptBehind) {
-        reports.erase(reports.begin(), std::next(reports.begin(), behind - kReportsKeptBehind));
-    }
-    return behind > 0 ? &std::prev(later)->second : nullptr;
+unsigned short parsePID(const std::string& text) {
+    constexpr unsigned long kHighestPID = 0x1FFF;
+    char* end = nullptr;
+    const unsigned long pid = std::strtoul(text.c_str(), &end, 0);  // decimal or 0x...
+    if (*end != 0 || pid > kHighestPID) throw std::runtime_error(text + ": not a PID");
+    return pid;
 }
 
 }  // namespace
 
-MetadataTrack::MetadataTrack(const std::string& path, const Program& program)
-    : _program(program), _file(path), _chosen(program.metadataPID) {}
+MetadataTrack::MetadataTrack(const std::string& path, const std::string& sensorPID)
+    : _program(path), _file(path, std::ios::binary) {
+    if (!sensorPID.empty()) _wanted = _chosen = parsePID(sensorPID);
+    const std::uint64_t first = _program.firstPTS;
+    _picture = {first, first - kReach / 2, {0, static_cast<std::int64_t>(first)}};
+    _demultiplexer.initialize();
+}
 
-const quarnel::gis::CameraMetadata* MetadataTrack::find(const Place& frame) {
-    while (!_ended && !hasReadPast(frame)) readPacket();
-    chooseSensor(frame);
+const CameraMetadata* MetadataTrack::find(std::int64_t time) {
+    while (_file && _latest <= time + kLookAhead) readOn();
 
-    const Report* found = nullptr;
+    const auto next = std::ranges::upper_bound(_recordings, time, {}, &Recording::start);
+    const std::size_t recording = std::max<std::ptrdiff_t>(next - _recordings.begin(), 1) - 1;
+    // The next one may have its metadata on another PID.
+    if (recording != _frame.recording) _chosen = _wanted;
+    _frame = {recording, time};
+
+    const CameraMetadata* found = nullptr;
     for (auto& [pid, sensor] : _sensors) {
-        const Report* report = sensor.latest(frame);
-        if (pid == _chosen) {
-            const bool isOfEarlier = report && *report->place.time < _start - Timeline::kReach;
-            found = isOfEarlier ? nullptr : report;
-        } else if (report && sensor.isActive(frame)) {
+        if (!_chosen && sensor.isActive(recording)) _chosen = pid;
+        const auto* report = sensor.latest(_frame);
+        if (!report) continue;
+        if (pid != _chosen) {
             _others.insert(pid);
+            continue;
         }
+        _foundTime = report->first.time;
+        found = &report->second;
     }
-    _frameTime = frame.time.value_or(_frameTime);
-    return found ? &found->camera : nullptr;
+    return found;
+}
+
+std::uint64_t MetadataTrack::pts() const {
+    constexpr std::int64_t kHighestPTS = (std::int64_t{1} << 33) - 1;
+    return (_frame.time - _recordings[_frame.recording].shift) & kHighestPTS;
 }
 
 std::string MetadataTrack::describeOthers() const {
@@ -58,83 +75,88 @@ std::string MetadataTrack::describeOthers() const {
     return text;
 }
 
-bool MetadataTrack::hasReadPast(const Place& frame) const {
-    if (_videoOffset <= frame.offset) return false;
-    const bool isFull = std::ranges::any_of(_sensors, [](const auto& entry) {
-        return entry.second.byTime.size() + entry.second.byOffset.size() > kMostReports / 2;
-    });
-    return !frame.time || _timeline.now() > *frame.time + kLookAhead || isFull;
-}
-
-void MetadataTrack::readPacket() {
-    const Timeline before = _timeline;
-    const auto packet = _file.next();
-    if (!packet) {
-        _ended = true;
-        shelveArrivals(before);
-    } else if (packet->pid == _program.videoPID) {
-        _videoOffset = packet->offset;
-        _timeline.follow(*packet);
-        shelveArrivals(before);
-    } else if (_program.includes(packet->pid) && mayHoldMetadata(*packet)) {
-        Sensor& sensor = _sensors[packet->pid];
-        sensor.stream.read(*packet);
-        while (auto report = sensor.stream.next()) {
-            if (sensor.arrivals.size() < kMostReports) {
-                sensor.arrivals.push_back(std::move(*report));
-            }
+void MetadataTrack::readOn() {
+    std::array<char, 65536> chunk;
+    _file.read(chunk.data(), chunk.size());
+    _demultiplexer.read(reinterpret_cast<const unsigned char*>(chunk.data()), _file.gcount());
+    PESPacket* packet = nullptr;
+    unsigned short pid = 0;
+    std::uint64_t offset = 0;
+    for (;;) {
+        const DecodeStatusEnum status = _demultiplexer.decode(packet, pid, offset);
+        if (status == DecodeStatusEnum::NEED_PACKET) {
+            _demultiplexer.add(&_pool.emplace_back(&_payloads.emplace_back()));
+        } else if (status == DecodeStatusEnum::DECODED) {
+            take(*packet, pid, offset);
+            _demultiplexer.markUnused(packet);
+        } else {
+            break;
         }
     }
+    if (_file) return;
+    for (auto& [sensorPID, sensor] : _sensors) sensor.shelve(_picture, _picture);
 }
 
-void MetadataTrack::shelveArrivals(const Timeline& before) {
-    for (auto& [pid, sensor] : _sensors) sensor.shelve(before, _timeline);
-}
-
-// Times leap where recordings were joined, and the next one may have its metadata on another PID.
-void MetadataTrack::chooseSensor(const Place& frame) {
-    const bool isNewRecording =
-        frame.time && std::abs(*frame.time - _frameTime) >= Timeline::kReach;
-    if (isNewRecording) {
-        _start = *frame.time;
-        _chosen = _program.metadataPID;
+/// Metadata travels as private stream 1 or as a metadata stream (MISB ST 1402), but some
+/// multiplexers give it other ids.
+void MetadataTrack::take(const PESPacket& packet, unsigned short pid, std::uint64_t offset) {
+    const bool isOurs = _program.isOnly || _program.pids.contains(pid) || pid == _wanted;
+    if (packet.isAudio() || !isOurs) return;
+    if (packet.isVideo()) {
+        if (packet.hasPresentationTimestamp()) follow(packet, offset);
+        return;
     }
-    if (_chosen) return;
-    const auto active = std::ranges::find_if(
-        _sensors, [&](const auto& entry) { return entry.second.isActive(frame); });
-    if (active != _sensors.end()) _chosen = active->first;
+    Sensor& sensor = _sensors[pid];
+    sensor.stream.read(packet);
+    while (auto report = sensor.stream.next()) {
+        if (sensor.arrivals.size() < kMostArrivals) sensor.arrivals.push_back(std::move(*report));
+    }
 }
 
-// Where two recordings meet, a set between their videos belongs to the one whose clock is nearer.
-void MetadataTrack::Sensor::shelve(const Timeline& before, const Timeline& after) {
+void MetadataTrack::follow(const PESPacket& video, std::uint64_t offset) {
+    const Picture before = _picture;
+    _picture.pts = video.getPresentationTimestamp();
+    _picture.decoded = video.hasDecodingTimestamp() ? video.getDecodingTimestamp() : _picture.pts;
+    _picture.shown.time += ticksBetween(before.pts, _picture.pts);
+
+    const std::int64_t step = ticksBetween(before.decoded, _picture.decoded);
+    if (step < 0 || step > kReach) {
+        const auto time = _program.timeOf(_picture.pts, offset);
+        if (time && *time != _picture.shown.time) {
+            _picture.shown = {_recordings.size(), *time};
+            _recordings.push_back({_latest + 1, *time - std::int64_t(_picture.pts)});
+        }
+    }
+    _latest = std::max(_latest, _picture.shown.time);
+    for (auto& [pid, sensor] : _sensors) sensor.shelve(before, _picture);
+}
+
+// Where two recordings meet, a set between their pictures belongs to that whose clock is nearer.
+void MetadataTrack::Sensor::shelve(const Picture& before, const Picture& after) {
     for (Report& report : arrivals) {
-        const auto pts = report.place.pts;
-        const bool isEarlier = pts && before.distanceTo(*pts) < after.distanceTo(*pts);
-        const auto time = (isEarlier ? before : after).timeOf(pts);
-        Reports& shelf = time ? byTime : byOffset;
-        const std::int64_t key = time.value_or(report.place.offset);
-        report.place.time = time.value_or(after.now());
-        shelf[key] = std::move(report);
-        if (shelf.size() > kMostReports) shelf.erase(shelf.begin());
+        const auto ticksFrom = [&](const Picture& picture) {
+            return report.pts ? ticksBetween(picture.pts, *report.pts) : kReach;
+        };
+        const bool isEarlier =
+            std::abs(ticksFrom(before)) < std::min(std::abs(ticksFrom(after)), kReach);
+        const Picture& nearest = isEarlier ? before : after;
+        const std::int64_t ticks = ticksFrom(nearest);
+        Moment moment = nearest.shown;
+        if (std::abs(ticks) < kReach) moment.time += ticks;
+        reports.insert_or_assign(moment, std::move(report.camera));
     }
     arrivals.clear();
 }
 
-const Report* MetadataTrack::Sensor::latest(const Place& frame) {
-    const Report* timed = frame.time ? ::latest(byTime, *frame.time) : nullptr;
-    const Report* untimed = ::latest(byOffset, frame.offset);
-    const bool isTimedNewer = timed && (!untimed || timed->place.offset > untimed->place.offset);
-    return isTimedNewer ? timed : untimed;
+auto MetadataTrack::Sensor::latest(const Moment& frame) -> const Reports::value_type* {
+    const auto later = reports.upper_bound(frame);
+    if (later == reports.begin()) return nullptr;
+    const auto latest = std::prev(later);
+    reports.erase(reports.begin(), latest);
+    return latest->first.recording == frame.recording ? &*latest : nullptr;
 }
 
-bool MetadataTrack::Sensor::isActive(const Place& frame) const {
-    const auto isNear = [&](const Reports::value_type& entry) {
-        return !frame.time || std::abs(*entry.second.place.time - *frame.time) < Timeline::kReach;
-    };
-    const auto hasNear = [&](const Reports& reports, std::int64_t key) {
-        const auto later = reports.upper_bound(key);
-        return (later != reports.end() && isNear(*later)) ||
-               (later != reports.begin() && isNear(*std::prev(later)));
-    };
-    return (frame.time && hasNear(byTime, *frame.time)) || hasNear(byOffset, frame.offset);
+bool MetadataTrack::Sensor::isActive(std::size_t recording) const {
+    const auto first = reports.lower_bound({recording, std::numeric_limits<std::int64_t>::min()});
+    return first != reports.end() && first->first.recording == recording;
 }

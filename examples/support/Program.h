@@ -1,30 +1,24 @@
 #pragma once
 
-#include <quarnel/base/Buffer.h>
+#include <quarnel/codecs/mpeg2/systems/SystemUtilities.h>
 
+#include <cstdint>
 #include <optional>
 #include <set>
 #include <string>
 
-enum class Codec { MPEG2, H264 };
-
-/// The video that is to be played, and the streams that go with it.
+/// The video that an `MPEG2TSVideoSource` plays, and the streams that go with it.
 struct Program {
-    unsigned short videoPID = 0;
-    Codec codec = Codec::MPEG2;
-    /// Only given when the file has other programs, whose metadata is not this video's.
-    std::optional<std::set<unsigned short>> pids = {};
-    /// The sensor that was asked for, if any.
-    std::optional<unsigned short> metadataPID = {};
+    explicit Program(const std::string& path);
 
-    bool includes(unsigned short pid) const {
-        return !pids || pids->contains(pid) || pid == metadataPID;
-    }
+    /// How the source counts the time of a picture near that offset. Nothing for those before the
+    /// first.
+    std::optional<std::int64_t> timeOf(std::uint64_t pts, std::uint64_t offset) const;
+    /// Whether the source closes breaks in the times, as between joined recordings.
+    bool isJoined() const;
+
+    quarnel::codecs::mpeg2::SystemUtilities file;  ///< Goes by that video.
+    std::uint64_t firstPTS = 0;
+    std::set<unsigned short> pids;
+    bool isOnly = true;  ///< What the file holds beside these belongs to it too.
 };
-
-/// Recognises a packet that opens with a sequence header or an access unit delimiter.
-std::optional<Codec> codecOfPayload(const quarnel::Buffer& payload);
-
-/// The program of the earliest MPEG-2 or H.264 video in a file. Throws when there is none.
-/// `metadataPID` is what the user has asked for, as text, or empty.
-Program findProgram(const std::string& path, const std::string& metadataPID = {});

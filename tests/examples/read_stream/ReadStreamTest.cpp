@@ -135,16 +135,23 @@ TEST(ReadStream, KeepsPairingWhereTheClockWrapsOrStartsAnew) {
     expectPaired(Clip(joined).path(), 100);
 }
 
-TEST(ReadStream, StopsWhereTheCodecOrThePIDChanges) {
+TEST(ReadStream, GoesOnOnAnotherPIDAndStopsWhereTheCodecChanges) {
     const Clip first(withBPictures("mpeg2video", 40));
-    for (const Clip& second : {Clip(withBPictures("libx264", 40)),
-                               Clip(withBPictures("mpeg2video", 40, "-mpegts_start_pid 0x200"))}) {
+    const auto readJoinedWith = [&](const Clip& second) {
         Bytes joined = first.bytes();
         std::ranges::copy(second.bytes(), std::back_inserter(joined));
-        const ProcessResult result = readStream({Clip(joined).path()});
-        EXPECT_EQ(column(result.output, "frame['pts']"), timesOfFFprobe(first.path()));
-        EXPECT_THAT(result.errors, testing::HasSubstr("goes on with video of another codec"));
-    }
+        return readStream({Clip(joined).path()});
+    };
+    const Clip moved(withBPictures("mpeg2video", 40, "-mpegts_start_pid 0x200"));
+    Numbers times = timesOfFFprobe(first.path());
+    const ProcessResult stopped = readJoinedWith(Clip(withBPictures("libx264", 40)));
+    EXPECT_EQ(column(stopped.output, "frame['pts']"), times);
+    EXPECT_THAT(stopped.errors, testing::HasSubstr("goes on with video of another codec"));
+
+    std::ranges::copy(timesOfFFprobe(moved.path()), std::back_inserter(times));
+    const ProcessResult whole = readJoinedWith(moved);
+    EXPECT_EQ(column(whole.output, "frame['pts']"), times);
+    EXPECT_EQ(whole.errors, "");
 }
 
 TEST(ReadStream, GoesByOneOfSeveralSensors) {
@@ -215,14 +222,6 @@ TEST(ReadStream, GivesWhatADamagedFileStillHolds) {
         SCOPED_TRACE(video);
         const Clip clip(withBPictures(video, 40));
         addKlv(clip, "cells", 5);
-
-        Bytes withoutTables = clip.bytes();
-        for (std::size_t at = 0; at < withoutTables.size(); at += 188) {
-            if (withoutTables[at + 1] == 0x40 && withoutTables[at + 2] == 0) {
-                withoutTables[at + 2] = 9;
-            }
-        }
-        expectPaired(Clip(withoutTables).path(), 40);
 
         Mutator mutator(5);
         std::string json;

@@ -55,11 +55,10 @@ Flight::Flight(std::string_view options) {
 
 void Flight::play(
     const std::function<void(int, const Image&, const gis::CameraMetadata&)>& take) const {
-    const Program program = findProgram(video());
-    FrameReader frames(video(), program);
-    MetadataTrack metadata(video(), program);
+    FrameReader frames(video());
+    MetadataTrack metadata(video());
     for (int number = 0; frames.next(); ++number) {
-        const gis::CameraMetadata* camera = metadata.find(frames.place());
+        const gis::CameraMetadata* camera = metadata.find(frames.time());
         take(number, frames.image(), camera ? *camera : gis::CameraMetadata());
     }
 }
