@@ -34,13 +34,15 @@ struct Options {
 
 /// Of the first frames, since not every stream states it.
 double measureFrameRate(FrameReader& frames) {
+    frames.next();
     std::vector<std::int64_t> steps;
-    for (std::int64_t last = 0; steps.size() < 10 && frames.next(); last = frames.time()) {
+    for (std::int64_t last = frames.time(); steps.size() < 10 && frames.next();
+         last = frames.time()) {
         steps.push_back(frames.time() - last);
     }
     frames.rewind();
     std::ranges::sort(steps);
-    return steps.empty() ? 30 : double(kTicksPerSecond) / steps[(steps.size() - 1) / 2];
+    return steps.empty() ? 30 : double(kTicksPerSecond) / steps[steps.size() / 2];
 }
 
 /// One pass over a file. Throws when it cannot go on.
@@ -98,9 +100,10 @@ private:
         gis::CameraMetadata camera = _ground.completed(received, size);
         if (!camera.isCameraPoseSet()) return;
         _ground.lookAt(camera);
-        require(_optimizer.isInitialized() ||
-                    _optimizer.initialize(size, _ground.footprint()) == MetadataOptimizer::SUCCESS,
-                _input, "the frames must be at least 360 pixels wide");
+        if (!_optimizer.isInitialized()) {
+            require(_optimizer.initialize(size, _ground.footprint()) == MetadataOptimizer::SUCCESS,
+                    _input, "the frames must be at least 360 pixels wide");
+        }
         camera.setTimestamp(timestamp);
         _optimizer.addMetadata(camera);  // where it is refused, the record before it still holds
     }

@@ -13,7 +13,7 @@ using quarnel::gis::GeoCoordinate;
 
 namespace {
 
-/// What a frame was told, and when that was measured.
+/// What a set tells, and when that was measured. Later sets may repeat it.
 struct Sighting {
     Corners corners;
     std::uint64_t microseconds = 0;
@@ -30,13 +30,14 @@ struct Sighting {
 }  // namespace
 
 Footprints readFootprints(const std::string& path, FrameReader& frames) {
-    constexpr std::int64_t kStep = kTicksPerSecond / 30;  // sets come no closer
+    constexpr std::int64_t kStep = kTicksPerSecond / 30;
     Footprints footprints;
     if (!frames.next()) return footprints;
     const std::int64_t end =
         frames.time() + std::llround(frames.source().getDurationSeconds() * kTicksPerSecond);
     MetadataTrack metadata(path);
     std::optional<Sighting> previous;
+    // The last step reaches the end, wherever that lies between two.
     for (std::int64_t time = frames.time(); time < end + kStep; time += kStep) {
         const CameraMetadata* camera = metadata.find(time);
         const auto corners = camera ? footprintOf(*camera, frames.image().getSize()) : std::nullopt;

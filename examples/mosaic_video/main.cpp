@@ -20,7 +20,6 @@
 
 using namespace quarnel;
 using vision::BatchVideoMosaicker;
-using vision::MPEG2TSVideoSource;
 
 namespace {
 
@@ -112,7 +111,7 @@ bool showsAll(const Mosaics& mosaics, const vision::VideoSource& source) {
 /// False if part of the video could not be read, and is missing from them.
 bool makeMosaics(const std::string& input, Mosaics& mosaics) {
     FrameReader frames(input);
-    MPEG2TSVideoSource& source = frames.source();
+    vision::VideoSource& source = frames.source();
     const Footprints footprints = readFootprints(input, frames);
 
     Observer observer;
@@ -138,13 +137,8 @@ bool makeMosaics(const std::string& input, Mosaics& mosaics) {
         check(addUnplaced(mosaicker, mosaics));
         if (mosaics.size() > placed) observer.warn("the metadata does not place all of the video");
     }
-    Image image;
-    std::uint64_t timestamp = 0;
-    const double afterEnd = source.getDurationSeconds() + 1;
-    if (source.getImageAtTime(image, timestamp, afterEnd) ==
-        MPEG2TSVideoSource::UNSUPPORTED_STREAM) {
-        observer.warn("the file goes on with video of another codec or PID, which was not read");
-    }
+    frames.skipToEnd();
+    warn("mosaic_video", frames.describeRest());
     require(!mosaics.empty(), input, "its frames fit no plane");
     return isWhole;
 }

@@ -15,6 +15,7 @@ public:
 
 private:
     std::chrono::steady_clock::time_point _due = std::chrono::steady_clock::now();
-    std::int64_t _lastTime = -60 * kTicksPerSecond;  ///< Slow video is slow from its start.
+    /// As if a minute before the first frame, so that slow video is slow from its start.
+    std::int64_t _lastTime = -60 * kTicksPerSecond;
     std::int64_t _lastStep = 0;
 };

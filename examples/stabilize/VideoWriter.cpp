@@ -38,6 +38,7 @@ VideoWriter::VideoWriter(std::ostream& out, const FrameReader& source)
     : _multiplexer(out, Multiplexer::Contents::Video), _decodingTimes{kTicksPerSecond} {
     const Size size = source.image().getSize();
     const double frameRate = frameRateOf(source.decoder());
+    // The first picture is decoded at one second, and shown a period later.
     _shift = kTicksPerSecond + std::llround(kTicksPerSecond / frameRate) - source.time();
     const double bitRate = std::clamp(
         kBitsPerPixel * size.getWidth() * size.getHeight() * frameRate, 2e6, kHighestBitRate);

@@ -18,6 +18,7 @@ public:
     bool next();
     /// Goes back to before the first frame.
     void rewind();
+    void skipToEnd();
 
     const quarnel::Image& image() const { return _image; }
     /// In 90 kHz ticks, which rise through the whole file.
@@ -28,7 +29,7 @@ public:
 
     quarnel::vision::MPEG2TSVideoSource& source() { return _source; }
     /// Knows the frame period and the aspect ratio, once there is a frame.
-    const quarnel::codecs::VideoDecoder& decoder() const {
+    const quarnel::codecs::VideoDecoder& decoder() const {  // the source starts only one
         if (_h264.isInitialized()) return _h264;
         return _mpeg2;
     }

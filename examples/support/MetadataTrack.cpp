@@ -34,6 +34,7 @@ unsigned short parsePID(const std::string& text) {
 MetadataTrack::MetadataTrack(const std::string& path, const std::string& sensorPID)
     : _program(path), _file(path, std::ios::binary) {
     if (!sensorPID.empty()) _wanted = _chosen = parsePID(sensorPID);
+    // The first picture to come is decoded somewhat before it is shown.
     const std::uint64_t first = _program.firstPTS;
     _picture = {first, first - kReach / 2, {0, static_cast<std::int64_t>(first)}};
     _demultiplexer.initialize();
@@ -42,8 +43,9 @@ MetadataTrack::MetadataTrack(const std::string& path, const std::string& sensorP
 const CameraMetadata* MetadataTrack::find(std::int64_t time) {
     while (_file && _latest <= time + kLookAhead) readOn();
 
-    const auto next = std::ranges::upper_bound(_recordings, time, {}, &Recording::start);
-    const std::size_t recording = std::max<std::ptrdiff_t>(next - _recordings.begin(), 1) - 1;
+    const auto next = std::ranges::upper_bound(_recordings.begin() + 1, _recordings.end(), time, {},
+                                               &Recording::start);
+    const std::size_t recording = next - _recordings.begin() - 1;
     // The next one may have its metadata on another PID.
     if (recording != _frame.recording) _chosen = _wanted;
     _frame = {recording, time};

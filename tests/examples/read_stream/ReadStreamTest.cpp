@@ -204,7 +204,7 @@ TEST(ReadStream, RefusesWhatItCannotReadInOneLine) {
         {{"/no/such/file"}, "no such file"},
         {{empty.path()}, "empty"},
         {{foreign.path()}, "not an MPEG transport stream"},
-        {{sound.path()}, "no MPEG-2 or H.264 video"},
+        {{sound.path()}, "not an MPEG transport stream with program tables and MPEG-2"},
         {{valid.path(), "--raw", valid.path()}, "would overwrite the input"},
         {{valid.path(), "--raw", "/dev/full"}, "cannot be written"},
         {{valid.path(), "--png", "/proc"}, "frame_000000.png: cannot be written"},
