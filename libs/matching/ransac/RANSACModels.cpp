@@ -4,15 +4,12 @@
 #include <cmath>
 
 #include "libs/checks/Check.h"
-#include "libs/multiview/estimation/Chance.h"
 #include "libs/multiview/estimation/tmv_H_is_supported.h"
-#include "libs/multiview/estimation/tmv_drop_strays_H.h"
 #include "libs/multiview/geometry/EpipolarErrorMetrics.h"
 #include "libs/multiview/geometry/HomographyErrorMetrics.h"
 #include "libs/multiview/solvers/Epipolar7ptAlgo.h"
 #include "libs/multiview/solvers/EpipolarLinearAlgo.h"
 #include "libs/multiview/solvers/HomographyLinearAlgo.h"
-#include "libs/multiview/solvers/tmv_linear_fit.h"
 
 namespace Tessel {
 
@@ -50,57 +47,9 @@ void RANSACHomography::fitSample(const Points& a, const Points& b) {
     }
 }
 
-bool RANSACHomography::settle(std::vector<bool>& inliers) const {
-    return judge(tmv_settle_H, inliers);
-}
-
-bool RANSACHomography::leaveStrays(std::vector<bool>& inliers) const {
-    return judge(tmv_drop_strays_H, inliers);
-}
-
-bool RANSACHomography::judge(decltype(tmv_settle_H)& rule, std::vector<bool>& inliers) const {
-    Points a, b;
-    std::vector<double> weights;
-    for (const Pair& pair : pairs()) {
-        a.push_back(pair.a);
-        b.push_back(pair.b);
-        weights.push_back(pair.weight);
-    }
-    return rule(a, b, weights, _bestHomography, inliers);
-}
-
-// A few matches that move alike are hardly mismatches, but too few to exclude it. Where most agree,
-// and not just one beyond the sample, chance need not be ruled out as surely.
-bool RANSACHomography::isCredible(const Evidence& evidence) const {
-    const bool agree = areMostInliers();
-    const double risk = agree && numInliers() > 5 ? 0.02 : 0.001;
-    if (!(agree && evidence.moveAlike()) && !isBeyondChance(evidence, risk)) return false;
-    std::vector<tnl_vector_3> a, b;
-    for (const Pair& pair : inlierPairs()) {
-        a.push_back(tmv_homogenize(pair.a));
-        b.push_back(tmv_homogenize(pair.b));
-    }
-    // One sample may say little that all inliers do.
-    tnl_matrix_3x3 H;
-    return tmv_H_from_matches(a, b, H) && tmv_H_is_determined(a, b, H) && isSupported(H);
-}
-
-bool RANSACHomography::isSupported(const tnl_matrix_3x3& H) const {
-    Points a, b;
-    for (const Pair& pair : pairs()) {
-        a.push_back(pair.a);
-        b.push_back(pair.b);
-    }
-    std::vector<bool> inliers;
-    getInlierMask(inliers);
-    return tmv_H_is_supported(a, b, inliers, H, [&] {
-        const MultiView::HomographyTransferDistance transfer(H);
-        const auto error = [&](int i, int j) {
-            return pairs()[i].weight * transfer(pairs()[i].a, pairs()[j].b);
-        };
-        return ChanceOfMismatch(std::ssize(a), error, threshold(),
-                                std::sqrt(3 * tmv_squared_width(b)));
-    });
+bool RANSACHomography::isCredible() const {
+    return tmv_H_is_supported(pointsA(), pointsB(), inlierMask(), _bestHomography) &&
+           (areMostInliers(countPlaces()) || isBeyondChance());
 }
 
 double RANSACEpipolar::inlierThreshold(double sigma) const {
@@ -115,13 +64,6 @@ void RANSACEpipolar::fitSample(const Points& a, const Points& b) {
             _bestFundamental = F;
         }
     }
-}
-
-std::optional<tnl_matrix_3x3> RANSACEpipolar::findPlane() const {
-    RANSACHomography plane;
-    giveInliersTo(plane);
-    if (!plane.run()) return std::nullopt;
-    return plane.bestHomography();
 }
 
 bool RANSACLowParallax::initialize() {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "libs/matching/ransac/RANSACBase.h"
-#include "libs/multiview/estimation/tmv_settle_H.h"
 
 // The best matrices are those of the last `run` that kept a hypothesis, to be refined over the
 // inliers: linear fits to these, or to one sample.
@@ -19,13 +18,8 @@ private:
     double inlierThreshold(double sigma) const override;
     int errorDimensions() const override { return 2; }
     void fitSample(const Points& a, const Points& b) override;
-    bool fitsMoreThanSamples() const override { return true; }
-    bool settle(std::vector<bool>& inliers) const override;
-    bool leaveStrays(std::vector<bool>& inliers) const override;
-    bool isCredible(const Evidence& evidence) const override;
-    bool isSupported(const tnl_matrix_3x3& H) const;
-    /// Applies `rule` to all matches and the best homography.
-    bool judge(decltype(tmv_settle_H)& rule, std::vector<bool>& inliers) const;
+    bool refits() const override { return true; }
+    bool isCredible() const override;
 
     tnl_matrix_3x3 _bestHomography = tnl_matrix_3x3::Identity();
 };
@@ -43,8 +37,7 @@ protected:
     double inlierThreshold(double sigma) const override;
     int errorDimensions() const override { return 1; }
     void fitSample(const Points& a, const Points& b) override;
-    bool fitsMoreThanSamples() const override { return true; }
-    std::optional<tnl_matrix_3x3> findPlane() const override;
+    bool refits() const override { return true; }
 
     tnl_matrix_3x3 _bestFundamental = tnl_matrix_3x3::Zero();
 };

@@ -8,6 +8,28 @@
 #include <limits>
 #include <utility>
 
+namespace {
+
+/// By the errors of some mismatches, of which those below `least` were left out.
+double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, int dimensions,
+                      double least) {
+    const auto area = [&](double squaredError) { return std::pow(squaredError, 0.5 * dimensions); };
+    std::ranges::sort(squaredErrors);
+    const auto size = static_cast<double>(squaredErrors.size());
+    double chance = 0, within = 0;
+    for (const double squaredError : squaredErrors) {
+        ++within;
+        if (squaredError < 2 * least) continue;  // The ring between them is too thin to judge by.
+        // Few may lie near by accident.
+        const double expected = (within - std::sqrt(within)) / size;
+        const double ring = area(std::max(squaredError, threshold)) - area(least);
+        chance = std::max(chance, expected * area(threshold) / ring);
+    }
+    return std::min(chance, 1.0);
+}
+
+}  // namespace
+
 int CountPlaces(tmv_points_2d points, double reach) {
     const double apart = std::max(2 * reach, std::numeric_limits<double>::min());
     std::vector<tnl_vector_2> ordered;
@@ -41,38 +63,19 @@ int CountPlaces(tmv_points_2d points, double reach) {
     return count;
 }
 
-bool IsBeyondChance(int hits, int places, double chance, double tries, double risk) {
+bool IsBeyondChance(int hits, int places, double chance, double tries) {
+    constexpr double kRisk = 0.01;
     if (hits <= places * chance) return false;
     const int misses = places - hits;
     double logarithm = std::log(tries) + misses * std::log1p(-chance);
     for (int k = 1; k <= hits; ++k) logarithm += std::log(chance * (misses + k) / k);
     // More hits than these are likely by a factor that falls with each.
     const double factor = misses * chance / ((hits + 1) * (1 - chance));
-    return logarithm - std::log1p(-factor) < std::log(risk);
-}
-
-double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, double width,
-                      double least) {
-    const auto area = [&](double squaredError) {
-        const double radius = std::sqrt(squaredError);
-        return radius * std::min(radius, std::max(width, std::sqrt(threshold)));
-    };
-    std::ranges::sort(squaredErrors);
-    const auto size = static_cast<double>(squaredErrors.size());
-    double chance = 0, within = 0;
-    for (const double squaredError : squaredErrors) {
-        ++within;
-        if (squaredError < 2 * least) continue;  // The ring between them is too thin to judge by.
-        // Few may lie near by accident.
-        const double expected = (within - std::sqrt(within)) / size;
-        const double ring = area(std::max(squaredError, threshold)) - area(least);
-        chance = std::max(chance, expected * threshold / ring);
-    }
-    return std::min(chance, 1.0);
+    return logarithm - std::log1p(-factor) < std::log(kRisk);
 }
 
 double ChanceOfMismatch(int size, const std::function<double(int, int)>& squaredError,
-                        double threshold, double width, int pairs) {
+                        double threshold, int dimensions, int pairs) {
     const auto error = [&](int i, int j) {
         const double e = squaredError(i, j);
         return std::isnan(e) ? HUGE_VAL : e;
@@ -92,6 +95,6 @@ double ChanceOfMismatch(int size, const std::function<double(int, int)>& squared
     }
     // The model has come to where they lie densest.
     constexpr double kGain = 1.5;
-    return std::max(kGain * ChanceOfInlier(std::move(mismatches), threshold, width, least),
-                    ChanceOfInlier(std::move(paired), threshold, width));
+    return std::max(kGain * ChanceOfInlier(std::move(mismatches), threshold, dimensions, least),
+                    ChanceOfInlier(std::move(paired), threshold, dimensions, 0));
 }

@@ -12,15 +12,15 @@ tmv_H_information::tmv_H_information(tmv_homogeneous_points points, const tnl_ma
     _H = from_conditioned / from_conditioned(2, 2);
     // Images far from their origin would take the digits of the sums.
     _H.topRows<2>() -= _H.topRightCorner<2, 1>().eval() * _H.row(2).eval();
-    for (const tnl_vector_3& point : points) add(point, 1);
+    for (const tnl_vector_3& point : points) add(point);
 }
 
 // The image (u, v) of x = (x, y, 1) changes with the rows of the homography by x / w, and with the
 // first two entries of the last by -u (x, y) / w and -v (x, y) / w.
-void tmv_H_information::add(const tnl_vector_3& point, double weight) {
+void tmv_H_information::add(const tnl_vector_3& point) {
     const tnl_vector_3 x = _to_conditioned * point / point.z(), y = _H * x;
     const tnl_vector_2 image = tmv_dehomogenize(y);
-    const tnl_matrix_3x3 square = weight / (y.z() * y.z()) * x * x.transpose();
+    const tnl_matrix_3x3 square = x * x.transpose() / (y.z() * y.z());
     _squares += square;
     _squares_u += image.x() * square.leftCols<2>();
     _squares_v += image.y() * square.leftCols<2>();

@@ -11,17 +11,14 @@ public:
     /// From matches that start at `points`.
     tmv_H_information(tmv_homogeneous_points points, const tnl_matrix_3x3& H);
 
-    void remove(const tnl_vector_3& point) { add(point, -1); }
-
-    /// Of the parameters.
-    matrix inverse_covariance() const;
     /// False when the matches do not determine `H`.
     bool get_covariance(matrix& covariance) const;
     /// That of the image of `point`, along both axes together.
     double variance_at(const tnl_vector_3& point, const matrix& covariance) const;
 
 private:
-    void add(const tnl_vector_3& point, double weight);
+    void add(const tnl_vector_3& point);
+    matrix inverse_covariance() const;
 
     tnl_matrix_3x3 _to_conditioned;  ///< Where the points lie around the origin, one unit away.
     tnl_matrix_3x3 _H;               ///< From there, with a last entry of 1, to around the origin.

@@ -109,19 +109,6 @@ double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points 
     return std::isfinite(deviation) ? deviation : kInfinity;
 }
 
-// Look as far to each side of a line as the points reach along it.
-bool tmv_H_is_determined(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
-                         const tnl_matrix_3x3& H) {
-    constexpr double kMostUncertainty = 0.1;
-    const auto [centre, radius] = tmv_spread_of(points1);
-    std::vector<tnl_vector_2> places;
-    for (const double x : {-radius, radius}) {
-        for (const double y : {-radius, radius}) places.push_back(centre + tnl_vector_2(x, y));
-    }
-    const double reach = tmv_spread_of(points2).radius;
-    return tmv_H_uncertainty(points1, points2, H, places) < kMostUncertainty * reach;
-}
-
 bool tmv_S_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& S) {
     if (points1.size() != points2.size() || points1.size() < 2) return false;

@@ -26,11 +26,6 @@ double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points 
 double tmv_squared_width(tmv_points_2d points);
 double tmv_squared_width(tmv_homogeneous_points points);
 
-/// Whether the points say where others near them go. Those in a line leave open what lies beside
-/// it.
-bool tmv_H_is_determined(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
-                         const tnl_matrix_3x3& H);
-
 /// [a b tx; -b a ty; 0 0 1], from two pairs or more, by total least squares.
 bool tmv_S_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& S);

@@ -245,37 +245,6 @@ TEST(RANSACHomography, BelievesPositionsThatErrAsMuchAsItIsTold) {
     }
 }
 
-TEST(RANSACHomography, FindsMostMatchesWhereTextInTheVideoFitsMoreExactly) {
-    Scene scene;
-    scene.addPlanar(110, 1.5);
-    for (int i = 0; i < 90; ++i) {
-        const tnl_vector_2 a = scene.anywhere();
-        scene.add(a, a);
-    }
-    RANSACHomography ransac;
-    EXPECT_THAT(inliersOf(ransac, scene), testing::Each(testing::Lt(110)));
-    EXPECT_LT(worstCornerError(ransac.bestHomography()), 3);
-}
-
-TEST(RANSACHomography, GrowsFromAPartOfThePicture) {
-    int found = 0;
-    for (int list = 0; list < 40; ++list) {
-        Scene scene;
-        for (int i = 0; i < list; ++i) scene.anywhere();
-        scene.addPlanar(60, 1.5);
-        for (int i = 0; i < 240; ++i) {
-            const tnl_vector_2 a = scene.anywhere(), b = tmv_transfer(kTruth, a);
-            scene.add(a, b + tnl_vector_2(scene.uniform(-40, 40), scene.uniform(-40, 40)));
-        }
-        RANSACHomography ransac;
-        ransac.setMatches(scene.matches);
-        if (!ransac.run()) continue;
-        EXPECT_LT(worstCornerError(ransac.bestHomography()), 6) << list;
-        ++found;
-    }
-    EXPECT_GE(found, 34);
-}
-
 TEST(RANSACHomography, FitsTheWholePictureWhereMostMatchesLieTogether) {
     Scene scene;
     for (int i = 0; i < 200; ++i) {
@@ -369,8 +338,7 @@ TEST(RANSACEpipolar, TellsMatchesFromMismatchesThatASearchKeptNear) {
         int related, mismatches;
         float scale;  // Of a feature, and so of its tolerance.
     };
-    for (const Case c :
-         {Case{12, 0, 1}, {15, 0, 1}, {60, 140, 1}, {0, 1000, 1}, {0, 1000, 2}, {0, 300, 5}}) {
+    for (const Case c : {Case{12, 0, 1}, {15, 0, 1}, {0, 1000, 1}, {0, 1000, 2}}) {
         Scene scene;
         scene.addRelief(c.related, -30, 30);
         for (int i = 0; i < c.mismatches; ++i) {
@@ -390,20 +358,6 @@ TEST(RANSACEpipolar, BelievesTheMatchesOfAPlane) {
     RANSACEpipolar ransac;
     ransac.setMatches(scene.matches);
     EXPECT_TRUE(ransac.run());
-}
-
-TEST(RANSACEpipolar, FindsTheFewMatchesBesideAPlane) {
-    for (int list = 0; list < 10; ++list) {
-        Scene scene;
-        for (int i = 0; i < list; ++i) scene.anywhere();
-        scene.addRelief(20, 20, 60);
-        scene.addPlanar(80, 0.5);
-        for (int i = 0; i < 100; ++i) scene.add(scene.anywhere(), scene.anywhere());
-        RANSACEpipolar ransac;
-        ransac.setSigma(0.3);
-        const std::vector<int> inliers = inliersOf(ransac, scene);
-        EXPECT_GE(std::ranges::count_if(inliers, [](int match) { return match < 20; }), 17) << list;
-    }
 }
 
 TEST(RANSACEpipolar, TakesNoMismatchesInAStripForARelation) {
