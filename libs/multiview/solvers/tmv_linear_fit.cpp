@@ -34,17 +34,9 @@ bool is_invertible(const tnl_matrix_3x3& H) {
     return std::abs(H.determinant()) > kRoundingNoise;
 }
 
-}  // namespace
-
-tnl_matrix_3x3 tmv_conditioning_2d(tmv_points_2d points) {
-    return conditioning(tmv_spread_of(points));
-}
-
-tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points) {
-    return conditioning(tmv_spread_of(points));
-}
-
-double tmv_squared_width(tmv_points_2d points) {
+/// The variance of points across the line that fits them best. Where errors make it up, they pass
+/// for the points' own places.
+double squared_width(tmv_points_2d points) {
     const tnl_vector_2 centre = tmv_spread_of(points).centroid;
     tnl_matrix_2x2 covariance = tnl_matrix_2x2::Zero();
     for (const tnl_vector_2& point : points) {
@@ -55,8 +47,14 @@ double tmv_squared_width(tmv_points_2d points) {
     return mean - std::hypot(covariance(0, 0) - mean, covariance(0, 1));
 }
 
-double tmv_squared_width(tmv_homogeneous_points points) {
-    return tmv_squared_width(tmv_dehomogenize(points));
+}  // namespace
+
+tnl_matrix_3x3 tmv_conditioning_2d(tmv_points_2d points) {
+    return conditioning(tmv_spread_of(points));
+}
+
+tnl_matrix_3x3 tmv_conditioning_2d(tmv_homogeneous_points points) {
+    return conditioning(tmv_spread_of(points));
 }
 
 bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
@@ -97,7 +95,7 @@ double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points 
     const tmv_H_information information(points1, H);
     tmv_H_information::matrix covariance;
     if (!information.get_covariance(covariance) ||
-        !(tmv_squared_width(points2) > 9 * squaredError)) {
+        !(squared_width(tmv_dehomogenize(points2)) > 9 * squaredError)) {
         return kInfinity;
     }
     double worst = 0;

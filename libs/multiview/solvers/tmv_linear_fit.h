@@ -21,11 +21,6 @@ bool tmv_H_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points p
 double tmv_H_uncertainty(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                          const tnl_matrix_3x3& H, tmv_points_2d places);
 
-/// The variance of points across the line that fits them best. Where errors make it up, they pass
-/// for the points' own places.
-double tmv_squared_width(tmv_points_2d points);
-double tmv_squared_width(tmv_homogeneous_points points);
-
 /// [a b tx; -b a ty; 0 0 1], from two pairs or more, by total least squares.
 bool tmv_S_from_matches(tmv_homogeneous_points points1, tmv_homogeneous_points points2,
                         tnl_matrix_3x3& S);
