@@ -34,7 +34,11 @@ public:
     using RobustSearch::numInliers;
     /// Ascending.
     void getInliers(std::vector<int>& inliers) const { inliers = inlierList(); }
-    void getInlierMask(std::vector<bool>& mask) const { mask = inlierMask(); }
+    /// A flag for each match.
+    void getInlierMask(std::vector<bool>& mask) const {
+        mask = inlierMask();
+        mask.resize(_a.size());  // There was no search of too few.
+    }
     /// The root of the mean truncated squared error; the largest double when nothing was kept.
     double bestScore() const;
     /// The squared error below which a match was an inlier.

@@ -25,7 +25,9 @@ private:
 };
 
 /// A fundamental matrix with bᵀ F a = 0, judged by the Sampson error. Views of a plane, or from one
-/// place, leave it open: the result is then one of many that fit those matches.
+/// place, leave it open: the result is then one of many that fit those matches, and may miss a few
+/// beside the plane. Mismatches pass for matches when a search kept them all within about three
+/// times an inlier's error.
 class RANSACEpipolar : public RANSACBase {
 public:
     RANSACEpipolar() : RANSACBase(7) {}

@@ -23,7 +23,8 @@ double ChanceOfInlier(std::vector<double> squaredErrors, double threshold, int d
         // Few may lie near by accident.
         const double expected = (within - std::sqrt(within)) / size;
         const double ring = area(std::max(squaredError, threshold)) - area(least);
-        chance = std::max(chance, expected * area(threshold) / ring);
+        // Within `least` they lie as densely, and count among all.
+        chance = std::max(chance, expected * area(threshold) / (ring + expected * area(least)));
     }
     return std::min(chance, 1.0);
 }

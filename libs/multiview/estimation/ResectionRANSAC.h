@@ -39,7 +39,7 @@ public:
     double getInlierFraction() const { return inlierShare(); }
     /// The RMS error of an inlier's coordinate, in pixels.
     double getResidual() const { return m_residual; }
-    /// The sum of the truncated squared errors, in units of sigma squared.
+    /// The sum of the truncated squared errors, in units of sigma squared. 1e8 without a camera.
     double getCost() const { return std::min(bestCost(), 1e8); }
     int getIterations() const { return numSamples(); }
     int getCandidates() const { return numModels(); }

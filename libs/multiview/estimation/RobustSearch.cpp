@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <numeric>
 
 #include "libs/multiview/estimation/Chance.h"
@@ -77,7 +78,7 @@ void RobustSearch::improveBest() {
 
 /// In how many places all data lie, if they repeat one another as the inliers do.
 int RobustSearch::allPlaces(int places) const {
-    return static_cast<int>(static_cast<double>(places) / std::max(numInliers(), 1) * m_size);
+    return static_cast<int>(std::int64_t{places} * m_size / std::max(numInliers(), 1));
 }
 
 bool RobustSearch::areMostInliers(int places) const {
@@ -94,7 +95,8 @@ bool RobustSearch::isBeyondChance(int places, const std::function<double(int, in
     double samples = 1;
     for (int i = 0; i < m_sampleSize; ++i) samples *= static_cast<double>(m_size - i) / (i + 1);
     const double tries = std::min<double>(m_numModels, samples);
-    // Where most agree, a few pairs show that not even one mismatch in five would.
+    // Looking at many pairs takes long. Few will do where as many hits would stand even if one
+    // mismatch in five agreed by chance.
     constexpr double kHighChance = 0.2;
     constexpr int kFewPairs = 1000, kManyPairs = 6000;
     const int pairs = IsBeyondChance(hits, others, kHighChance, tries) ? kFewPairs : kManyPairs;

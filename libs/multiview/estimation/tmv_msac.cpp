@@ -96,7 +96,9 @@ bool tmv_msac_transform::score(const tnl_matrix_3x3& candidate) {
 }
 
 bool tmv_msac_transform::is_credible() const {
-    if (data_size() == _sample_size) return numInliers() == _sample_size;
+    // A list of one sample is taken at its word, and so are places that are just two.
+    const bool needs_no_more = data_size() == _sample_size || _sample_size == 2;
+    if (needs_no_more && numInliers() == data_size()) return true;
     if (_sample_size >= 4 && !tmv_H_is_supported(_points1, _points2, inlierMask(), model())) {
         return false;
     }

@@ -143,6 +143,9 @@ TEST(RANSAC, RefusesWhatItCannotWorkOn) {
         scene.addPlanar(1);
         EXPECT_THAT(inliersOf(ransac, scene), IsEmpty());
         EXPECT_EQ(ransac.bestScore(), DBL_MAX);
+        std::vector<bool> mask;
+        ransac.getInlierMask(mask);
+        EXPECT_EQ(mask, std::vector<bool>(count));
     }
     scene.addPlanar(1);
     EXPECT_EQ(inliersOf(ransac, scene), firstIndices(5));
@@ -338,7 +341,7 @@ TEST(RANSACEpipolar, TellsMatchesFromMismatchesThatASearchKeptNear) {
         int related, mismatches;
         float scale;  // Of a feature, and so of its tolerance.
     };
-    for (const Case c : {Case{12, 0, 1}, {15, 0, 1}, {0, 1000, 1}, {0, 1000, 2}}) {
+    for (const Case c : {Case{12, 0, 1}, {15, 0, 1}, {300, 700, 1}, {0, 1000, 1}, {0, 1000, 2}}) {
         Scene scene;
         scene.addRelief(c.related, -30, 30);
         for (int i = 0; i < c.mismatches; ++i) {

@@ -58,6 +58,13 @@ TEST(Msac, FindsASimilarity) {
     const auto msac = estimate<tmv_msac_S>(m, 2.3);
     EXPECT_LT(m.cornerError(msac.model()), 0.5);
     EXPECT_LT(msac.best_score(), estimate<tmv_msac_S>(m, 2.3, false).best_score());
+
+    PlanarMatches inTwoPlaces = m;
+    for (int i = 0; i < 300; ++i) {
+        inTwoPlaces.first[i] = m.first[i % 2];
+        inTwoPlaces.second[i] = tmv_transform_points(m.H, {&m.first[i % 2], 1})[0];
+    }
+    EXPECT_EQ(estimate<tmv_msac_S>(inTwoPlaces, 2.3).inlier_count(), 300);
 }
 
 TEST(Msac, StopsWhenItShould) {
