@@ -363,6 +363,16 @@ TEST(RANSACEpipolar, BelievesTheMatchesOfAPlane) {
     EXPECT_TRUE(ransac.run());
 }
 
+TEST(RANSACEpipolar, TakesRepeatedMatchesForOne) {
+    Scene scene;
+    std::vector<tnl_vector_2> places;
+    for (int i = 0; i < 8; ++i) places.push_back(scene.anywhere());
+    for (int i = 0; i < 49; ++i) scene.add(places[i % 8], tmv_transfer(kTruth, places[i % 8]));
+    RANSACEpipolar ransac;
+    ransac.setMatches(scene.matches);
+    EXPECT_FALSE(ransac.run());
+}
+
 TEST(RANSACEpipolar, TakesNoMismatchesInAStripForARelation) {
     for (const int count : {50, 200, 2000}) {
         Scene scene;
