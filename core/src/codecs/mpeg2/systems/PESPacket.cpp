@@ -188,7 +188,7 @@ void PESPacket::readTimes() {
 }
 
 void PESPacket::copyHeaderOnly(PESPacket& target) const {
-    std::ranges::copy(getHeaderBytes(), target._header.begin());
+    std::copy_n(_header.begin(), _headerLength, target._header.begin());
     target._valid = false;
     target._headerComplete = _headerComplete;
     target._streamID = _streamID;

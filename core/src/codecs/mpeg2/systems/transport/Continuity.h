@@ -1,7 +1,8 @@
 #pragma once
 
-#include <optional>
-#include <utility>
+#include <algorithm>
+#include <array>
+#include <cstring>
 
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 
@@ -19,25 +20,23 @@ public:
 
     Step follow(TransportPacket packet) {
         if (!packet.hasPayload()) return Step::Next;  // It does not count.
-        const ByteSpan payload = packet.payload();
-        const auto last = std::exchange(_counter, packet.counter());
-        const bool stands = last == _counter;
-        const bool isRepeated = stands && std::ranges::equal(payload, _payload);
-        _payload.assign(payload.begin(), payload.end());
-        if (isRepeated) return Step::Repeated;
+        const TransportPacket last(_last);
+        const bool isFirst = !last.hasPayload();
+        const bool stands = !isFirst && packet.counter() == last.counter();
+        if (stands && std::ranges::equal(packet.payload(), last.payload())) return Step::Repeated;
+        const bool isNext = isFirst || packet.counter() == ((last.counter() + 1) & 0x0F);
+        std::memcpy(_last.data(), packet.bytes().data(), _last.size());
         // Some multiplexers never count, or only once for each unit. Their counter stands from the
         // start, or twice in a row.
         _mayStand |= stands && !_hasMoved;
-        _hasMoved = last && !stands;
-        const bool isNext = !last || (stands ? _mayStand : _counter == ((*last + 1) & 0x0F));
-        return isNext ? Step::Next : Step::AfterLoss;
+        _hasMoved = !isFirst && !stands;
+        return isNext || (stands && _mayStand) ? Step::Next : Step::AfterLoss;
     }
 
 private:
-    std::optional<std::uint8_t> _counter;
-    bool _hasMoved = false;  ///< With the latest packet.
+    std::array<std::uint8_t, TransportPacket::kSize> _last{};  ///< That counts.
+    bool _hasMoved = false;                                    ///< With the latest packet.
     bool _mayStand = false;
-    Bytes _payload;
 };
 
 }  // namespace quarnel::codecs::mpeg2

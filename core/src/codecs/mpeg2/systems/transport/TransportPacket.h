@@ -41,6 +41,7 @@ public:
     bool hasPayload() const { return _bytes[3] & kPayloadFlag; }
     std::uint8_t counter() const { return _bytes[3] & 0x0F; }
 
+    ByteSpan bytes() const { return _bytes; }
     ByteSpan afterHeader() const { return _bytes.subspan(kHeaderLength); }
 
     /// Empty also when the adaptation field claims more than the packet.

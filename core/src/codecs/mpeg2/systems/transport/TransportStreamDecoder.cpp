@@ -16,8 +16,8 @@ public:
         while (synchronize()) {
             const TransportPacket packet(_input.bytes().first<kSize>());
             const Route route = routeOf(packet.pid());
-            if (route != Route::Stream) followOther(packet);
             if (route == Route::Discard) {
+                if (packet.pid() != kNullPID) followOther(packet, channelOf(packet.pid()));
                 advance(kSize);
                 continue;
             }
@@ -92,13 +92,9 @@ private:
         return _state.directory.admits(pid) ? Route::Stream : Route::Discard;
     }
 
-    void followOther(TransportPacket packet) {
-        constexpr std::uint16_t kNullPID = 0x1FFF;
-        if (!packet.hasPayload() || packet.pid() == kNullPID) return;
-        const auto last = std::exchange(_otherCounters[packet.pid()], packet.counter());
-        const bool isNext =
-            !last || packet.counter() == last || packet.counter() == ((*last + 1) & 0x0F);
-        _state.otherBreaks += !isNext;
+    void followOther(TransportPacket packet, Channel& channel) {
+        const auto step = channel.continuity.follow(packet);
+        _state.otherBreaks += step == Continuity::Step::AfterLoss;
     }
 
     Channel& channelOf(std::uint16_t pid) {
@@ -108,6 +104,7 @@ private:
     }
 
     std::optional<DecodedTypeEnum> readTables(TransportPacket packet, Channel& channel) {
+        followOther(packet, channel);
         if (packet.payload().empty()) return std::nullopt;
         std::optional<DecodedTypeEnum> last;
         if (packet.startsUnit()) {
@@ -170,8 +167,6 @@ private:
     bool _synchronized = false;
     bool _fieldReported = false;  ///< For the packet at the front of the input.
     PIDTable<std::unique_ptr<Channel>> _channels;
-    PIDTable<std::optional<std::uint8_t>>
-        _otherCounters;  ///< Of packets that are no such stream's.
 };
 
 TransportStreamDecoder::TransportStreamDecoder() : _reader(std::make_unique<Reader>(state())) {}
