@@ -15,8 +15,6 @@ using enum codecs::DirectionEnum;
 
 /// Parameter sets are read whole.
 constexpr std::size_t kLookahead = 4096;
-/// No more pictures are decoded before one that is shown earlier.
-constexpr std::size_t kMostReordered = 16;
 /// SEI messages (H.264 clauses D.1.2 and D.1.3).
 constexpr std::size_t kBufferingPeriod = 0;
 constexpr std::size_t kPictureTiming = 1;
@@ -42,7 +40,7 @@ FrameWalk::FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource
       _numbersPerFrame(times.codec() == codecs::VideoCodec::MPEG2 ? 1 : 2) {}
 
 auto FrameWalk::next() -> std::optional<Frame> {
-    while (_waiting.size() <= kMostReordered) {
+    while (_waiting.size() <= codecs::kMostReordered) {
         const auto unit = _scanner.next();
         if (!unit || unit->offset >= std::min(_end, _times.fileSize())) break;
         _times.codec() == codecs::VideoCodec::MPEG2 ? readMPEG2(*unit) : readH264(*unit);
@@ -50,7 +48,7 @@ auto FrameWalk::next() -> std::optional<Frame> {
     if (_waiting.empty()) return std::nullopt;
     const Decoded first = _waiting.front();
     Frame frame = first.frame;
-    frame.isSettled = _waiting.size() > kMostReordered;
+    frame.isSettled = _waiting.size() > codecs::kMostReordered;
     _waiting.pop_front();
     if (!_waiting.empty()) frame.fields = fieldsBetween(first, _waiting.front());
     return frame;

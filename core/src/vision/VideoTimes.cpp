@@ -50,7 +50,7 @@ void VideoTimes::readOn() {
 void VideoTimes::measureReordering() {
     const codecs::Timeline::Reader read = open(0, FORWARD);
     std::uint64_t latest = 0;
-    for (std::size_t i = 0; i < codecs::Timeline::kReorderedPackets; ++i) {
+    for (int i = 0; i < codecs::kReorderedPackets; ++i) {
         const auto packet = read();
         if (!packet) break;
         const std::uint64_t time = timeAt(packet->time, packet->offset);
@@ -133,7 +133,7 @@ auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const
 std::uint64_t VideoTimes::lastBefore(std::uint64_t end) const {
     std::uint64_t last = _first;
     const codecs::Timeline::Reader read = open(end, REVERSE);
-    for (std::size_t i = 0; i < codecs::Timeline::kReorderedPackets; ++i) {
+    for (int i = 0; i < codecs::kReorderedPackets; ++i) {
         const auto packet = read();
         if (!packet) break;
         last = std::max(last, timeAt(packet->shown, packet->offset));

@@ -11,9 +11,8 @@
 
 namespace quarnel::vision {
 
-constexpr unsigned int kTicksPerSecond = 90000;
-/// Reordering does not move a picture further than this, unless the video is slow.
-constexpr std::uint64_t kReorderingReach = kTicksPerSecond;
+using codecs::kReorderingReach;
+using codecs::kTicksPerSecond;
 
 /// The bytes from `start` up to `end`.
 struct ByteRange {

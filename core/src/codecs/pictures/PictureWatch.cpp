@@ -4,16 +4,10 @@
 #include <limits>
 #include <utility>
 
-#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
+#include "core/src/codecs/stream/MediaTimes.h"
 
 namespace quarnel::codecs {
 namespace {
-
-/// Reordering does not move a picture further than this from its neighbours in the file.
-constexpr std::uint64_t kReorderingReach = 90000;
-
-/// Pictures of H.264 wait for at most 16 others.
-constexpr std::size_t kMostRecent = 32;
 
 /// Of temporal_reference in MPEG-2, which begins again behind 1023.
 int stepBetween(int place, int later) {
@@ -131,7 +125,7 @@ void PictureWatch::add(const Picture& picture) {
     _latest = _last ? std::max(_latest, picture.time) : picture.time;
     _last = picture;
     if (!picture.header.isSecondField) _recent.push_back(picture);
-    if (_recent.size() > kMostRecent) _recent.pop_front();
+    if (_recent.size() > kReorderedPackets) _recent.pop_front();
     _hasLost = false;
 }
 

@@ -5,10 +5,10 @@
 #include <optional>
 #include <utility>
 
-#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/codecs/stream/CodecGuard.h"
+#include "core/src/codecs/stream/MediaTimes.h"
 #include "core/src/codecs/transcoding/EndOfVideo.h"
 #include "core/src/codecs/transcoding/GapWatch.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
@@ -56,13 +56,12 @@ private:
     static constexpr std::size_t kSamplesKept = 32;
     /// From a picture to the next, unless the video is slow.
     static constexpr std::uint64_t kLongestStep = 2 * 90000;
-    static constexpr std::uint64_t kMostReordered = 16;
 
     void update() {
         double sum = 0;
         for (auto earlier = _samples.begin(), later = std::next(earlier); later != _samples.end();
              earlier = later++) {
-            sum += later->second * 90000.0 / (later->first - earlier->first);
+            sum += later->second * kTicksPerSecond / (later->first - earlier->first);
         }
         const double overhead = 1 - static_cast<double>(_payloadTotal) / _outputTotal;
         _rate = static_cast<unsigned int>(

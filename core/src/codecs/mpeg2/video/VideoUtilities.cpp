@@ -29,7 +29,6 @@ constexpr std::size_t kLookahead = 7;
 constexpr std::uint64_t kFormatReach = 10'857'640;
 constexpr unsigned int kFormatPictures = 31;
 
-constexpr double kTicksPerSecond = 90000;
 /// After which the time codes begin again at 0.
 constexpr double kSecondsPerDay = 24 * 3600;
 

@@ -1,12 +1,13 @@
 #pragma once
 
+#include "core/src/codecs/stream/MediaTimes.h"
 #include "core/src/protocols/rtp/Bytes.h"
 #include "quarnel/protocols/rtp/MediaPacketizer.h"
 
 // What all packetizers put out: packets and their descriptions.
 namespace quarnel::protocols::rtp {
 
-constexpr double kTicksPerSecond = 90000;
+using codecs::kTicksPerSecond;
 
 /// Truncates, modulo 2^32. What is not finite gives 0.
 std::uint32_t toTimestamp(double ticks);

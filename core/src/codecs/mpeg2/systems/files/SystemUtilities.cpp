@@ -16,11 +16,8 @@ namespace {
 
 using enum DirectionEnum;
 
-constexpr double kTicksPerSecond = 90000;
 constexpr std::size_t kShortestFile = 2048;
 
-/// Reordered pictures put times out of order, so a search goes this many packets past its target.
-constexpr int kPacketsBeyondTarget = 16;
 /// Where the times jump, there may be no packet beyond the target.
 constexpr int kPacketsNearTarget = 128;
 constexpr std::uint64_t kLongestPacket = 16 << 20;
@@ -317,7 +314,7 @@ bool SystemUtilities::getDuration(double& seconds) const {
     std::optional<Timeline::Packet> packet;
     std::uint64_t last = kClockRange;
     // The last picture in the file need not be shown last.
-    for (std::size_t i = 0; i < Timeline::kReorderedPackets && (packet = scanner.next()); ++i) {
+    for (int i = 0; i < kReorderedPackets && (packet = scanner.next()); ++i) {
         last = std::max(last, packet->shown);
     }
     if (last > kClockRange) seconds = (last - kClockRange) / kTicksPerSecond;
@@ -375,7 +372,7 @@ bool SystemUtilities::findNearest(std::uint64_t& offset, std::uint64_t& pts, std
     for (const DirectionEnum direction : {FORWARD, REVERSE}) {
         TimeScanner scanner(*this, source, from, direction, timeline);
         int beyond = 0;
-        for (int seen = 0; seen < kPacketsNearTarget && beyond < kPacketsBeyondTarget; ++seen) {
+        for (int seen = 0; seen < kPacketsNearTarget && beyond < kMostReordered; ++seen) {
             if (nearest == 0u) break;
             const auto packet = scanner.next();
             if (!packet) {

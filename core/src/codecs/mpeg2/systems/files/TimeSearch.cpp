@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
+#include "core/src/codecs/stream/MediaTimes.h"
+
 namespace quarnel::codecs {
 namespace {
 
 constexpr std::uint64_t kFirstStep = 1 << 20;
 /// The packets of so few bytes are soon read one by one.
 constexpr std::uint64_t kPrecision = 4096;
-/// Two seconds, by which no picture is reordered.
-constexpr std::uint64_t kNear = 180000;
+constexpr std::uint64_t kNear = 2 * kReorderingReach;
 constexpr std::uint64_t kParts = 256;
 
 }  // namespace

@@ -15,16 +15,12 @@ constexpr std::uint64_t kReadThrough = 64 << 20;
 constexpr std::uint64_t kFirstStep = 4096;
 constexpr std::uint64_t kParts = 256;
 /// Half a second, by which pictures are reordered in streams that lack the times of decoding.
-constexpr std::int64_t kReorderingReach = 45000;
-/// A minute. A longer gap is one between recordings.
-constexpr std::int64_t kLongestPause = 60 * 90000;
+constexpr std::int64_t kFurthestBack = 45000;
 /// An hour, far less than the clock's range.
 constexpr std::int64_t kMarkSpacing = 3600 * std::int64_t{90000};
-/// Pictures of H.264.
-constexpr int kMostReordered = 16;
 
 bool isJump(std::int64_t ticks) {
-    return ticks < -kReorderingReach || ticks > kLongestPause;
+    return ticks < -kFurthestBack || ticks > kLongestPause;
 }
 
 /// Whether a recording goes on after a jump ahead: one of the pictures decoded before it, the
@@ -34,13 +30,6 @@ bool isPause(std::int64_t jump, std::int64_t latest) {
 }
 
 }  // namespace
-
-std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to, std::uint64_t range) {
-    const auto ticks = static_cast<std::int64_t>(to - from);
-    const auto period = static_cast<std::int64_t>(range);
-    if (std::max(from, to) >= range || std::abs(ticks) <= period / 2) return ticks;
-    return ticks < 0 ? ticks + period : ticks - period;
-}
 
 auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
     const auto last = std::exchange(_last, packet);

@@ -5,16 +5,10 @@
 #include <optional>
 #include <vector>
 
+#include "core/src/codecs/stream/MediaTimes.h"
 #include "quarnel/codecs/DirectionEnum.h"
 
 namespace quarnel::codecs {
-
-/// After 26.5 hours a time of 90 kHz ticks starts again at 0.
-constexpr std::uint64_t kClockRange = std::uint64_t{1} << 33;
-
-/// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.
-std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to,
-                             std::uint64_t range = kClockRange);
 
 /// Counts a file's ticks on where the clock wraps, and where it jumps, as between joined
 /// recordings: the first picture after a join follows the last one before it.
@@ -55,9 +49,6 @@ public:
         std::optional<std::uint64_t> _settled;
         std::int64_t _step = 0;  ///< Between the last two; that of slow video may be minutes.
     };
-
-    /// Pictures are decoded in another order than they are shown, but stay among so many packets.
-    static constexpr std::size_t kReorderedPackets = 32;
 
     /// Gives one packet after another; null at the end.
     using Reader = std::function<std::optional<Packet>()>;

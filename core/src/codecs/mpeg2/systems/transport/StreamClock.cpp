@@ -1,8 +1,8 @@
 #include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 
 #include "core/src/codecs/mpeg2/systems/StreamIDs.h"
+#include "core/src/codecs/stream/MediaTimes.h"
 #include "libs/bytes/ByteReader.h"
-#include "libs/bytes/Endian.h"
 #include "quarnel/codecs/mpeg2/systems/AdaptationField.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 
@@ -11,11 +11,6 @@ namespace {
 
 /// In ticks. A clock that has stood still while another went on for so long is given up.
 constexpr std::int64_t kPatience = 2 * 90000;
-
-/// By the shorter way round the clock of 33 bits. Negative when `second` comes before.
-std::int64_t ticksBetween(std::uint64_t first, std::uint64_t second, bool isReverse) {
-    return bytes::signExtend(isReverse ? first - second : second - first, 33);
-}
 
 }  // namespace
 
@@ -48,11 +43,14 @@ std::optional<StreamClock::Time> StreamClock::addPacket(const TransportPacket& p
 
 std::optional<StreamClock::Time> StreamClock::add(const Reading& reading, bool isReverse) {
     if (!_last) return follow(reading, reading.ticks);
+    const auto ticksSince = [&](std::uint64_t earlier) {
+        return (isReverse ? -1 : 1) * distanceBetween(earlier, reading.ticks);
+    };
     // A program clock is better than pictures, unless it still stands.
     const bool isBetter = _last->isPicture() && !reading.isPicture();
     if (isBetter && reading != _standing) return follow(reading, reading.ticks);
     if (reading.source == _last->source) {
-        const std::int64_t passed = ticksBetween(_last->ticks, reading.ticks, isReverse);
+        const std::int64_t passed = ticksSince(_last->ticks);
         // Pictures are reordered; a clock is set back.
         if (passed < 0 && !reading.isPicture()) return follow(reading, reading.ticks);
         if (passed != 0) _rivals.clear();
@@ -60,7 +58,7 @@ std::optional<StreamClock::Time> StreamClock::add(const Reading& reading, bool i
         return Time{reading.ticks, std::nullopt};
     }
     std::uint64_t& start = _rivals.try_emplace(reading.source, reading.ticks).first->second;
-    const std::int64_t passed = ticksBetween(start, reading.ticks, isReverse);
+    const std::int64_t passed = ticksSince(start);
     if (passed < 0) start = reading.ticks;
     if (passed < kPatience) return std::nullopt;
     _standing = _last;
