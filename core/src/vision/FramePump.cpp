@@ -167,8 +167,7 @@ FramePump::StatusEnum FramePump::feed() {
     std::optional<std::uint64_t> time;
     const bool isAfterLoss = _packets->isAfterLoss();
     if (beginsPicture) {
-        time =
-            _times.follow(*packet, *_packets, !_pictures->hasLost() && _packets->isNext(), _watch);
+        time = _times.follow(*_packets, !_pictures->hasLost() && _packets->isNext(), _watch);
     }
     _pictures->follow(*packet, _packets->offset(), time, isAfterLoss);
 

@@ -15,14 +15,6 @@ std::optional<codecs::VideoCodec> codecOf(const codecs::mpeg2::PESPacket& packet
     return codecs::findCodec(*packet.getPayload());
 }
 
-/// `isNext` says that none is missing before the packet.
-codecs::Timeline::Packet timesOf(const codecs::mpeg2::PESPacket& packet,
-                                 const codecs::PacketReader& reader, bool isNext) {
-    const std::uint64_t shown = packet.getPresentationTimestamp();
-    return {packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp() : shown, shown,
-            reader.offset(), isNext, reader.isSequenceStart()};
-}
-
 }  // namespace
 
 std::optional<VideoTimes> VideoTimes::of(std::shared_ptr<codecs::ByteSource> input,
@@ -84,10 +76,9 @@ std::uint64_t VideoTimes::findOtherCodec() const {
     return codecs::kEndOfFile;
 }
 
-std::uint64_t VideoTimes::follow(const codecs::mpeg2::PESPacket& packet,
-                                 const codecs::PacketReader& reader, bool isNext,
+std::uint64_t VideoTimes::follow(const codecs::PacketReader& reader, bool isNext,
                                  codecs::Timeline::Watch& watch) {
-    const codecs::Timeline::Packet times = timesOf(packet, reader, isNext);
+    const codecs::Timeline::Packet times = reader.times(isNext);
     if (const auto jump = watch.follow(times)) {
         _timeline.noteJoin([this](auto from, auto direction) { return open(from, direction); },
                            *jump);
@@ -144,14 +135,9 @@ std::uint64_t VideoTimes::lastBefore(std::uint64_t end) const {
 codecs::Timeline::Reader VideoTimes::open(std::uint64_t from,
                                           codecs::DirectionEnum direction) const {
     const auto reader = std::make_shared<codecs::PacketReader>(packets(from, direction));
-    return [reader, end = _end]() -> std::optional<codecs::Timeline::Packet> {
-        bool isNext = true;
-        while (const codecs::mpeg2::PESPacket* packet = reader->next()) {
-            if (reader->offset() >= end) break;
-            isNext &= reader->isNext();
-            if (packet->hasPresentationTimestamp()) return timesOf(*packet, *reader, isNext);
-        }
-        return std::nullopt;
+    return [reader, end = _end] {
+        const auto packet = reader->nextTimes();
+        return packet && packet->offset < end ? packet : std::nullopt;
     };
 }
 

@@ -43,8 +43,8 @@ public:
     std::uint64_t first() const { return _first; }
     /// Of a packet with a time that `reader` gave last, after those that `watch` has seen. `isNext`
     /// says that none is missing between them.
-    std::uint64_t follow(const codecs::mpeg2::PESPacket& packet, const codecs::PacketReader& reader,
-                         bool isNext, codecs::Timeline::Watch& watch);
+    std::uint64_t follow(const codecs::PacketReader& reader, bool isNext,
+                         codecs::Timeline::Watch& watch);
     /// For a time as it stands in the stream, below the first: that of the first such place.
     std::uint64_t countOn(std::uint64_t pts) const;
 

@@ -69,13 +69,15 @@ std::optional<Timeline::Packet> PacketReader::nextTimes(std::uint64_t limit) {
     bool areAllNext = true;
     while (const PESPacket* packet = next(limit)) {
         areAllNext = areAllNext && isNext();
-        if (!packet->hasPresentationTimestamp()) continue;
-        const std::uint64_t shown = packet->getPresentationTimestamp();
-        const bool hasOther = packet->hasDecodingTimestamp();
-        return Timeline::Packet{hasOther ? packet->getDecodingTimestamp() : shown, shown, _offset,
-                                areAllNext, isSequenceStart()};
+        if (packet->hasPresentationTimestamp()) return times(areAllNext);
     }
     return std::nullopt;
+}
+
+Timeline::Packet PacketReader::times(bool isNext) const {
+    const std::uint64_t shown = _packet->getPresentationTimestamp();
+    return {_packet->hasDecodingTimestamp() ? _packet->getDecodingTimestamp() : shown, shown,
+            _offset, isNext, isSequenceStart()};
 }
 
 bool PacketReader::isSequenceStart() const {

@@ -28,15 +28,16 @@ public:
     /// Of the next packet that has any.
     std::optional<Timeline::Packet> nextTimes(std::uint64_t limit = kEndOfFile);
 
-    /// Of the packet that was given last.
+    // Of the packet that was given last.
+
+    /// If it has any. `isNext` says that none is missing since the last one that had.
+    Timeline::Packet times(bool isNext) const;
     std::uint64_t offset() const { return _offset; }
     /// Whether parts of the stream are missing, in that packet or before it.
     bool isAfterLoss() const { return _losses != _lossesBefore; }
     /// Whether the counters of all streams say that nothing is missing there. One stream's alone
     /// may go on by chance where recordings were joined.
     bool isNext() const { return _transport && _breaks == _breaksBefore; }
-    /// Whether that packet begins with the header of an MPEG-2 or H.264 sequence.
-    bool isSequenceStart() const;
     std::optional<unsigned short> pid() const { return _pid; }
     /// How far the source has been read.
     std::uint64_t position() const { return _chunks.position(); }
@@ -44,6 +45,8 @@ public:
     std::uint64_t amount() const { return _amount; }
 
 private:
+    /// Whether the packet begins with the header of an MPEG-2 or H.264 sequence.
+    bool isSequenceStart() const;
     const mpeg2::PESPacket* decodeTransport();
     const mpeg2::PESPacket* decodeProgram();
 
