@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "core/src/codecs/pictures/Decoders.h"
+
 namespace quarnel::vision {
 
 using enum VideoSource::StatusEnum;
@@ -34,17 +36,10 @@ void FramePump::begin() {
     _codec = codecs::CodecGuard(_times.codec());
     _watch = codecs::Timeline::Watch();
     _pictures.emplace(_times.codec(), _findWhole);
-    _nextBeginning.reset();
     _waitingPacket = {};
     _isDamaged = false;
-    openAt(_start);
-}
-
-void FramePump::openAt(std::uint64_t offset) {
-    const unsigned int framesToSkip = _decoder.getFramesToSkip();
-    _decoder.reset();
-    _decoder.setFramesToSkip(framesToSkip);
-    _packets.emplace(_times.packets(offset, codecs::DirectionEnum::FORWARD));
+    _packets.emplace(_times.packets(_start, codecs::DirectionEnum::FORWARD));
+    codecs::restartVideo(_decoder);
 }
 
 FramePump::StatusEnum FramePump::next(Image& image) {
@@ -139,11 +134,8 @@ FramePump::StatusEnum FramePump::feed() {
     }
 
     if (const auto [packet, time] = std::exchange(_waitingPacket, {}); packet) {
+        _pictures->cross(_decoder);
         return give(*packet, time);
-    }
-    if (_nextBeginning) {
-        openAt(*std::exchange(_nextBeginning, std::nullopt));
-        _pictures->beginAnew();
     }
     const codecs::mpeg2::PESPacket* packet = _packets->next();
     if (!packet) {
@@ -161,25 +153,16 @@ FramePump::StatusEnum FramePump::feed() {
     if (!packet || isOfOtherCodec || (beginsPicture && _packets->offset() >= _end)) {
         _isDrained = true;
         if (isOfOtherCodec) _endStatus = UNSUPPORTED_STREAM;
-        return drain() ? SUCCESS : DECODE_ERROR;
+        return codecs::endVideo(_decoder) ? SUCCESS : DECODE_ERROR;
     }
 
     std::optional<std::uint64_t> time;
-    const bool isAfterLoss = _packets->isAfterLoss();
     if (beginsPicture) {
         time = _times.follow(*_packets, !_pictures->hasLost() && _packets->isNext(), _watch);
     }
-    _pictures->follow(*packet, _packets->offset(), time, isAfterLoss);
-
-    // After a gap a decoder would show pictures out of order, and MPEG-2 lean on the wrong ones.
-    const bool isMPEG2 = _times.codec() == codecs::VideoCodec::MPEG2;
-    if (isMPEG2 ? _pictures->lacksReference() : _pictures->followsGap()) {
-        if (isMPEG2) {
-            _nextBeginning = _packets->offset();
-        } else {
-            _waitingPacket = {packet, time};
-        }
-        return drain() ? SUCCESS : DECODE_ERROR;
+    if (_pictures->follow(*packet, _packets->offset(), time, _packets->isAfterLoss())) {
+        _waitingPacket = {packet, time};
+        return codecs::endVideo(_decoder) ? SUCCESS : DECODE_ERROR;
     }
     return give(*packet, time);
 }
@@ -194,7 +177,7 @@ FramePump::StatusEnum FramePump::give(const codecs::mpeg2::PESPacket& packet,
 
 bool FramePump::endEarly() {
     _isCutShort = !std::exchange(_isDrained, true);
-    return _isCutShort && drain();
+    return _isCutShort && codecs::endVideo(_decoder);
 }
 
 /// A recording that loses its oldest slices may become shorter.
@@ -203,14 +186,6 @@ bool FramePump::isGrowing() {
     const std::uint64_t before = std::exchange(_knownSize, _times.fileSize());
     if (_knownSize != before) _growthTime = steady_clock::now();
     return _growthTime && steady_clock::now() - *_growthTime < kLongestPause;
-}
-
-// An MPEG-2 decoder keeps its last pictures until the sequence ends, and few files end theirs.
-bool FramePump::drain() {
-    constexpr unsigned char kSequenceEndCode[] = {0, 0, 1, 0xB7};
-    return _times.codec() == codecs::VideoCodec::MPEG2
-               ? _decoder.read(kSequenceEndCode, sizeof kSequenceEndCode)
-               : _decoder.flush();
 }
 
 }  // namespace quarnel::vision

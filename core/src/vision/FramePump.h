@@ -61,7 +61,6 @@ public:
 
 private:
     void begin();
-    void openAt(std::uint64_t offset);
     StatusEnum decode(Image& image);
     StatusEnum decodeNext(Image& image);
     void findFirstTime(Image& image);
@@ -70,7 +69,6 @@ private:
     StatusEnum give(const codecs::mpeg2::PESPacket& packet, std::optional<std::uint64_t> time);
     bool isGrowing();
     StatusEnum feed();
-    bool drain();
 
     VideoTimes& _times;
     codecs::VideoDecoder& _decoder;
@@ -83,7 +81,6 @@ private:
     codecs::CodecGuard _codec;
     codecs::Timeline::Watch _watch;
     std::optional<codecs::PictureWatch> _pictures;  ///< Never empty.
-    std::optional<std::uint64_t> _nextBeginning;    ///< Where the decoder begins anew after a loss.
     std::uint64_t _start = 0;
     std::uint64_t _end = codecs::kEndOfFile;
     std::uint64_t _knownSize = 0;                                      ///< Of the file.

@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "core/src/codecs/pictures/Decoders.h"
 #include "core/src/codecs/stream/MediaTimes.h"
 
 namespace quarnel::codecs {
@@ -17,9 +18,10 @@ int stepBetween(int place, int later) {
 
 }  // namespace
 
-void PictureWatch::follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
+bool PictureWatch::follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
                           std::optional<std::uint64_t> time, bool isAfterLoss) {
-    _lacksReference = _followsGap = false;
+    if (!time && packet.hasPresentationTimestamp()) time = packet.getPresentationTimestamp();
+    _followsGap = false;
     _hasLost |= isAfterLoss;
     if (isAfterLoss && _last && !_last->isWhole) noteDamage(_last->time);
     if (isAfterLoss) {
@@ -31,6 +33,7 @@ void PictureWatch::follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
         _waiting ? addWaiting(header) : addUntimed(header);
     }
     if (time) wait(packet, offset, *time);
+    return _followsGap;
 }
 
 /// A packet's time is that of the first picture that begins in it, whose header may yet come.
@@ -107,8 +110,9 @@ void PictureWatch::add(const Picture& picture) {
     if (_hasLost && _last) {
         const bool hasReferences =
             isReference ? _references.admits(sinceReference) : sinceReference <= 0;
-        _lacksReference = !isComplete && !hasReferences;
-        _followsGap = !isComplete && picture.time > _latest;
+        // MPEG-2 leans on the wrong pictures; others are shown out of order.
+        const bool isLost = _codec == VideoCodec::MPEG2 ? !hasReferences : picture.time > _latest;
+        _followsGap = !isComplete && isLost;
         const bool harmsOthers = !isComplete || (_last->header.isReference && !_last->isWhole);
         if (harmsOthers) awaitWhole(picture.offset);
     } else if (_last) {
@@ -158,14 +162,13 @@ void PictureWatch::noteError(std::uint64_t time) {
     }
 }
 
-void PictureWatch::beginAnew() {
-    _last.reset();
+void PictureWatch::cross(VideoDecoder& decoder) {
+    if (_codec != VideoCodec::MPEG2) return;
+    restartVideo(decoder);
     _lastReference.reset();
     _referencePlace.reset();
     _shownPlace.reset();
-    _hasLost = _lacksReference = false;
-    _waiting.reset();
-    _headers.skip();
+    add(*std::exchange(_last, std::nullopt));
 }
 
 bool PictureWatch::isDamaged(std::uint64_t time, bool hasErrors) {

@@ -6,12 +6,19 @@
 #include <set>
 
 #include "core/src/codecs/pictures/PictureHeaders.h"
+#include "quarnel/codecs/VideoDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 
 namespace quarnel::codecs {
 
 /// Knows what a loss of packets has done to the pictures of a stream: which are damaged or lean on
-/// damaged ones, and where one is missing without which MPEG-2 cannot go on.
+/// damaged ones, and where a decoder would show others out of order, or lean on wrong ones.
+///
+///     if (pictures.follow(packet, offset, time, isAfterLoss)) {
+///         endVideo(decoder);  // and take the last pictures
+///         pictures.cross(decoder);
+///     }
+///     decoder.read(...);
 class PictureWatch {
 public:
     /// An access point, and the picture from which all are right when decoding begins there.
@@ -27,17 +34,14 @@ public:
     explicit PictureWatch(VideoCodec codec, FindWhole findWhole = {})
         : _codec(codec), _findWhole(std::move(findWhole)), _headers(codec) {}
 
-    /// To be told of each packet in order, with the time of the picture that begins in it.
-    void follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
+    /// To be told of each packet in order, with the time of the picture that begins in it if that
+    /// is not the packet's own. Whether it comes after a gap that the decoder has to cross.
+    bool follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
                 std::optional<std::uint64_t> time, bool isAfterLoss);
     /// Whether packets are missing since the last picture began.
     bool hasLost() const { return _hasLost; }
-    /// Whether nothing has come of a picture on which the last one leans.
-    bool lacksReference() const { return _lacksReference; }
-    /// Whether pictures are missing before the last one, and all others are shown before it.
-    bool followsGap() const { return _followsGap; }
-    /// The decoder has forgotten what came before; the pictures up to there are yet to be shown.
-    void beginAnew();
+    /// Prepares the decoder, which has given all that it held, for the packet after the gap.
+    void cross(VideoDecoder& decoder);
 
     /// To be asked about each picture as it is shown. `hasErrors` is what the decoder says of it.
     bool isDamaged(std::uint64_t time, bool hasErrors);
@@ -86,7 +90,6 @@ private:
     Spacing _pictures;
     Spacing _references;
     bool _hasLost = false;
-    bool _lacksReference = false;
     bool _followsGap = false;
     std::uint64_t _latest = 0;         ///< The time at which the last of all is shown.
     Recovery _whole;                   ///< The end of the damage that was found last.

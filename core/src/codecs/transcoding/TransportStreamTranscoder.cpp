@@ -7,10 +7,10 @@
 
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
+#include "core/src/codecs/pictures/Decoders.h"
+#include "core/src/codecs/pictures/PictureWatch.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 #include "core/src/codecs/stream/MediaTimes.h"
-#include "core/src/codecs/transcoding/EndOfVideo.h"
-#include "core/src/codecs/transcoding/GapWatch.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamEncoder.h"
 
@@ -128,10 +128,13 @@ private:
     Status noticeLoss(Buffer& out, const PESPacket& packet, std::uint64_t offset) {
         codecs::VideoDecoder* const decoder = _video.getVideoDecoder();
         if (!decoder) return SUCCESS;
-        if (!_gaps.precedes(packet, offset, countLosses(_demultiplexer), *decoder)) return SUCCESS;
+        if (!_pictures) _pictures.emplace(codecOf(*decoder));
+        const std::uint64_t losses = countLosses(_demultiplexer);
+        const bool isAfterLoss = losses != std::exchange(_losses, losses);
+        if (!_pictures->follow(packet, offset, {}, isAfterLoss)) return SUCCESS;
         if (!endVideo(*decoder)) return VIDEO_TRANSCODER_ERROR;
         const Status status = writePictures(out);
-        _gaps.cross(*decoder);
+        _pictures->cross(*decoder);
         return status;
     }
 
@@ -163,7 +166,8 @@ private:
     TransportStreamDecoder _demultiplexer;
     TransportStreamEncoder _multiplexer;
     CodecGuard _codec;
-    GapWatch _gaps;
+    std::optional<PictureWatch> _pictures;  ///< Once there is a decoder.
+    std::uint64_t _losses = 0;
     RateMeter _meter;
     unsigned short _videoPID = 0;
     unsigned char _videoStreamID = 0;

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/src/codecs/transcoding/EndOfVideo.h"
+#include "core/src/codecs/pictures/Decoders.h"
 
 namespace quarnel::codecs {
 namespace {
@@ -83,11 +83,7 @@ Status VideoTranscoder::write(Buffer& out, std::uint64_t& timestamp, bool& hasTi
 
 void VideoTranscoder::reset() {
     _stage = Stage::Running;
-    if (_decoder) {
-        const unsigned int framesToSkip = _decoder->getFramesToSkip();
-        _decoder->reset();
-        _decoder->setFramesToSkip(framesToSkip);
-    }
+    if (_decoder) restartVideo(*_decoder);
     if (_encoder) {
         _encoder->reset();
         _encoder->initialize();

@@ -15,7 +15,7 @@
 
 namespace quarnel::codecs {
 class CodecGuard;
-class GapWatch;
+class PictureWatch;
 }  // namespace quarnel::codecs
 
 namespace quarnel::strell::tools {
@@ -151,7 +151,8 @@ private:
     std::optional<std::uint64_t> _imagePTS;
     const std::unique_ptr<codecs::CodecGuard> _codec;
     bool _wasAdmitted = true;
-    const std::unique_ptr<codecs::GapWatch> _gaps;
+    std::unique_ptr<codecs::PictureWatch> _pictures;  ///< Once there are any.
+    std::uint64_t _losses = 0;
     const std::unique_ptr<FramePeriodMeter> _periodMeter;
 };
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/src/codecs/pictures/Decoders.h"
+#include "core/src/codecs/pictures/PictureWatch.h"
 #include "core/src/codecs/stream/CodecGuard.h"
-#include "core/src/codecs/transcoding/EndOfVideo.h"
-#include "core/src/codecs/transcoding/GapWatch.h"
 #include "core/src/strell/tools/client/Pacing.h"
 #include "quarnel/base/Buffer.h"
 #include "quarnel/base/Logger.h"
@@ -41,7 +41,6 @@ MPEG2ClientMediaHandler::MPEG2ClientMediaHandler(const char* className,
       _imageIndex(imageIndex),
       _audioIndex(audioIndex),
       _codec(std::make_unique<codecs::CodecGuard>()),
-      _gaps(std::make_unique<codecs::GapWatch>()),
       _periodMeter(std::make_unique<FramePeriodMeter>()) {}
 
 MPEG2ClientMediaHandler::~MPEG2ClientMediaHandler() = default;
@@ -57,7 +56,7 @@ bool MPEG2ClientMediaHandler::setVideoDecoder(codecs::VideoDecoder* decoder) {
     if (!prepare(decoder)) return fail("setVideoDecoder", kVideoFailure);
     _videoDecoder = decoder;
     *_codec = codecs::CodecGuard();
-    *_gaps = codecs::GapWatch();
+    _pictures.reset();
     return true;
 }
 
@@ -118,7 +117,7 @@ void MPEG2ClientMediaHandler::restart(MediaSource::DirectionEnum direction) {
     _direction = direction;
     _imagePTS.reset();
     *_periodMeter = {};
-    *_gaps = codecs::GapWatch();
+    _pictures.reset();
     resetDemultiplexers();
     if (_videoDecoder) restartDecoder(*_videoDecoder, direction);
 }
@@ -176,10 +175,13 @@ bool MPEG2ClientMediaHandler::playVideo(codecs::mpeg2::PESPacket& packet, std::u
     if (std::exchange(_wasAdmitted, isAdmitted) && !isAdmitted) {
         Logger::log(_className, "playVideo", "The video goes on in another codec.");
     }
+    if (!_pictures) {
+        _pictures = std::make_unique<codecs::PictureWatch>(codecs::codecOf(*_videoDecoder));
+    }
     if (isAdmitted && _direction == MediaSource::FORWARD &&
-        _gaps->precedes(packet, 0, losses, *_videoDecoder)) {
+        _pictures->follow(packet, 0, {}, losses != std::exchange(_losses, losses))) {
         if (codecs::endVideo(*_videoDecoder)) showPictures();
-        _gaps->cross(*_videoDecoder);
+        _pictures->cross(*_videoDecoder);
     }
     const bool accepted = isAdmitted && _videoDecoder->read(payload, payload.getLength());
     if (accepted) {

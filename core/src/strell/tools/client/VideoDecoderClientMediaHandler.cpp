@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "core/src/codecs/transcoding/EndOfVideo.h"
+#include "core/src/codecs/pictures/Decoders.h"
 #include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/tools/client/Pacing.h"
 
