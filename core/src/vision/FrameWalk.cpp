@@ -72,7 +72,8 @@ std::optional<std::uint64_t> FrameWalk::takeTime(std::uint64_t offset) {
         // A lone transport packet is not recognised forwards.
         if (!_nextTime) _nextTime = _times.find(codecs::kEndOfFile, REVERSE);
     }
-    return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->time) : std::nullopt;
+    return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->shown)
+                                                    : std::nullopt;
 }
 
 void FrameWalk::add(Decoded picture) {

@@ -199,9 +199,9 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
         if (isOfOtherRecording) return later.offset;
 
         // Pictures that are shown before that time may lean on the group before.
-        later = {accessPoint->time, accessPoint->decoded, offset};
+        later = {accessPoint->decoded, accessPoint->shown, offset};
         const auto right = rightFrom(offset);
-        auto time = right ? std::optional(right->time) : std::nullopt;
+        auto time = right ? std::optional(right->shown) : std::nullopt;
         codecs::PacketReader packets = _times->packets(offset, FORWARD);
         const PESPacket* const packet = packets.next();
         // That of a packet without a time is not known before others have been shown.
@@ -210,7 +210,7 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
             isTimed && packet && beginsBeforeAccessPoint(*packet->getPayload(), _times->codec());
         if (time && isShared) {
             const auto next = _times->find(offset + 1, FORWARD);
-            time = std::max(*time, next ? next->time : endTime());
+            time = std::max(*time, next ? next->shown : endTime());
         }
         if (time && (isShared || !isTimed)) *time += _times->reorderingReach();
         if (time && *time <= target) {
@@ -236,7 +236,7 @@ std::uint64_t StreamSurvey::firstTimeFrom(std::uint64_t offset) {
 std::optional<codecs::PictureWatch::Recovery> StreamSurvey::findWhole(std::uint64_t offset) {
     for (; _indexer->getNextAccessPoint(offset, offset); ++offset) {
         const auto right = rightFrom(offset);
-        if (right) return codecs::PictureWatch::Recovery{right->time, offset, right->offset};
+        if (right) return codecs::PictureWatch::Recovery{right->shown, offset, right->offset};
     }
     return std::nullopt;
 }

@@ -45,7 +45,7 @@ void VideoTimes::measureReordering() {
     for (int i = 0; i < codecs::kReorderedPackets; ++i) {
         const auto packet = read();
         if (!packet) break;
-        const std::uint64_t time = timeAt(packet->time, packet->offset);
+        const std::uint64_t time = timeAt(packet->decoded, packet->offset);
         latest = std::max(latest, time);
         _reorderingReach = std::max(_reorderingReach, 2 * (latest - time));
     }
@@ -114,22 +114,12 @@ bool VideoTimes::isReplaced() const {
 
 auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const
     -> std::optional<Packet> {
-    const auto packet = open(from, direction)();
-    if (!packet) return std::nullopt;
-    return Packet{timeAt(packet->shown, packet->offset), timeAt(packet->time, packet->offset),
-                  packet->offset};
-}
-
-/// The last picture in the file need not be shown last.
-std::uint64_t VideoTimes::lastBefore(std::uint64_t end) const {
-    std::uint64_t last = _first;
-    const codecs::Timeline::Reader read = open(end, REVERSE);
-    for (int i = 0; i < codecs::kReorderedPackets; ++i) {
-        const auto packet = read();
-        if (!packet) break;
-        last = std::max(last, timeAt(packet->shown, packet->offset));
+    auto packet = open(from, direction)();
+    if (packet) {
+        packet->decoded = timeAt(packet->decoded, packet->offset);
+        packet->shown = timeAt(packet->shown, packet->offset);
     }
-    return last;
+    return packet;
 }
 
 codecs::Timeline::Reader VideoTimes::open(std::uint64_t from,

@@ -25,13 +25,7 @@ struct ByteRange {
 /// another codec that was joined on at the end is left out.
 class VideoTimes {
 public:
-    struct Packet {
-        std::uint64_t time;     ///< When its picture is shown.
-        std::uint64_t decoded;  ///< No picture after this one is shown earlier.
-        std::uint64_t offset;
-
-        bool operator==(const Packet&) const = default;
-    };
+    using Packet = codecs::Timeline::Packet;
 
     /// Nothing when no packet has a time.
     static std::optional<VideoTimes> of(std::shared_ptr<codecs::ByteSource> input,
@@ -60,7 +54,9 @@ public:
     bool isReplaced() const;
 
     /// Of the pictures with a time that begin before that offset, when the last is shown.
-    std::uint64_t lastBefore(std::uint64_t end) const;
+    std::uint64_t lastBefore(std::uint64_t end) const {
+        return _first + _timeline.lastTicks(open(end, codecs::DirectionEnum::REVERSE));
+    }
 
     /// A packet near the picture that is shown at `time`, or else nearest to it; nothing when there
     /// is none. Knows what has been added to the file.

@@ -128,7 +128,7 @@ public:
         const std::uint64_t limit = amountRead() + longestGap;
         auto packet = _clock ? _clock->next(limit) : _packets->nextTimes(limit);
         if (!packet) return std::nullopt;
-        _file.adjustPTS(packet->time, packet->offset);
+        _file.adjustPTS(packet->decoded, packet->offset);
         _file.adjustPTS(packet->shown, packet->offset);
         if (_timeline) {
             packet->shown = kClockRange + _timeline->ticksAt(packet->shown, packet->offset);
@@ -310,15 +310,10 @@ void SystemUtilities::adjustPTS(std::uint64_t& pts, std::uint64_t offset) const 
 bool SystemUtilities::getDuration(double& seconds) const {
     if (!_initialized) return false;
     const Timeline& times = timeline();
-    TimeScanner scanner(*this, openForSearch(), kEndOfFile, REVERSE, &times);
-    std::optional<Timeline::Packet> packet;
-    std::uint64_t last = kClockRange;
-    // The last picture in the file need not be shown last.
-    for (int i = 0; i < kReorderedPackets && (packet = scanner.next()); ++i) {
-        last = std::max(last, packet->shown);
-    }
-    if (last > kClockRange) seconds = (last - kClockRange) / kTicksPerSecond;
-    return last > kClockRange;
+    TimeScanner scanner(*this, openForSearch(), kEndOfFile, REVERSE);
+    const std::int64_t ticks = times.lastTicks([&] { return scanner.next(); });
+    if (ticks > 0) seconds = ticks / kTicksPerSecond;
+    return ticks > 0;
 }
 
 bool SystemUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_t start,

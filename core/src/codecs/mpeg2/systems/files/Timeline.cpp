@@ -41,10 +41,11 @@ auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
         begin();
         return std::nullopt;
     }
-    const std::int64_t step = distanceBetween(last->time, packet.time, _range);
+    const std::int64_t step = distanceBetween(last->decoded, packet.decoded, _range);
     const bool isSlow = step > 0 && step < kMostReordered * _step;
     const bool isPaused =
-        step > 0 && (packet.isNext || isPause(step, distanceBetween(last->time, _latest, _range)));
+        step > 0 &&
+        (packet.isNext || isPause(step, distanceBetween(last->decoded, _latest, _range)));
     // Some encoders repeat the header before every picture.
     const bool isOverlap = packet.isSequenceStart && !last->isSequenceStart &&
                            packet.offset != last->offset &&
@@ -52,7 +53,7 @@ auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
     // Slow video without times of decoding goes back further than most.
     const bool followsSettled =
         _settled ? distanceBetween(*_settled, packet.shown, _range) > 0 : !packet.isSequenceStart;
-    const bool isReordered = packet.time == packet.shown && followsSettled &&
+    const bool isReordered = packet.decoded == packet.shown && followsSettled &&
                              distanceBetween(packet.shown, _latest, _range) > 0;
     const bool isJoin = isOverlap || (isJump(step) && !isSlow && !isPaused && !isReordered);
     // After the first two pictures of slow video, the others come as late.
@@ -76,9 +77,9 @@ void Timeline::extend(const Open& open, std::uint64_t fileLength) {
 void Timeline::begin(const Open& open) {
     if (!_marks.empty() && open(end(), FORWARD)() == _marks.back().packet) return;
     const auto first = open(0, FORWARD)();
-    const auto ticks = first ? ticksOf(first->time) : std::nullopt;
+    const auto ticks = first ? ticksOf(first->decoded) : std::nullopt;
     _marks.clear();
-    if (first) _marks.push_back({*first, ticks.value_or(distance(_origin, first->time))});
+    if (first) _marks.push_back({*first, ticks.value_or(distance(_origin, first->decoded))});
 }
 
 void Timeline::readOn(const Open& open) {
@@ -91,7 +92,7 @@ void Timeline::readOn(const Open& open) {
         if (const auto jump = watch.follow(*next)) {
             add(last);
             addJoined(open, *jump);
-        } else if (distance(_marks.back().packet.time, next->time) > kMarkSpacing) {
+        } else if (distance(_marks.back().packet.decoded, next->decoded) > kMarkSpacing) {
             add(*next);
         }
         last = *next;
@@ -121,7 +122,7 @@ void Timeline::takeSamples(const Open& open, std::uint64_t fileLength) {
 void Timeline::add(const Packet& packet) {
     const Mark& last = _marks.back();
     if (packet.offset <= last.packet.offset) return;
-    _marks.push_back({packet, last.ticks + distance(last.packet.time, packet.time)});
+    _marks.push_back({packet, last.ticks + distance(last.packet.decoded, packet.decoded)});
 }
 
 void Timeline::addJoined(const Open& open, const Jump& jump) {
@@ -132,15 +133,15 @@ void Timeline::addJoined(const Open& open, const Jump& jump) {
 /// to the next jump.
 std::vector<std::int64_t> Timeline::timesNear(const Open& open, const Packet& nearest,
                                               std::uint64_t from, DirectionEnum direction) const {
-    std::vector<std::int64_t> times{distance(nearest.time, nearest.shown)};
+    std::vector<std::int64_t> times{distance(nearest.decoded, nearest.shown)};
     const Reader read = open(from, direction);
     Packet last = nearest;
     while (times.size() < kReorderedPackets) {
         const auto next = read();
         if (!next) break;
-        const std::int64_t step = distance(last.time, next->time);
+        const std::int64_t step = distance(last.decoded, next->decoded);
         if (isJump(direction == FORWARD ? step : -step)) break;
-        times.push_back(distance(nearest.time, next->shown));
+        times.push_back(distance(nearest.decoded, next->shown));
         last = *next;
     }
     std::ranges::sort(times);
@@ -159,8 +160,8 @@ std::int64_t Timeline::ticksAcross(const Open& open, const Jump& jump) const {
     }
     // Of two lone pictures, only the times tell.
     const auto second = open(jump.after.offset + 1, FORWARD)();
-    const std::int64_t period = second ? distance(jump.after.time, second->time)
-                                       : distance(jump.before.time, jump.after.time);
+    const std::int64_t period = second ? distance(jump.after.decoded, second->decoded)
+                                       : distance(jump.before.decoded, jump.after.decoded);
     return before.back() + std::max<std::int64_t>(period, 0) - after.front();
 }
 
@@ -168,7 +169,7 @@ std::int64_t Timeline::ticksAcross(const Open& open, const Jump& jump) const {
 // there is none, or a short one that is not worth reading more.
 auto Timeline::findJump(const Open& open, Packet before, Packet after) const
     -> std::optional<Jump> {
-    const std::int64_t ticks = distance(before.time, after.time);
+    const std::int64_t ticks = distance(before.decoded, after.decoded);
     if (!isJump(ticks)) return std::nullopt;
     for (std::uint64_t end = after.offset; end > before.offset + 1;) {
         const std::uint64_t middle = before.offset + (end - before.offset) / 2;
@@ -177,8 +178,8 @@ auto Timeline::findJump(const Open& open, Packet before, Packet after) const
             end = middle;
             continue;
         }
-        const std::int64_t first = std::abs(distance(before.time, found->time));
-        const std::int64_t second = std::abs(distance(found->time, after.time));
+        const std::int64_t first = std::abs(distance(before.decoded, found->decoded));
+        const std::int64_t second = std::abs(distance(found->decoded, after.decoded));
         const bool isSteady = ticks > 0 && first < 2 * second && second < 2 * first;
         if (isSteady) return std::nullopt;
         if (first > second) {
@@ -188,7 +189,7 @@ auto Timeline::findJump(const Open& open, Packet before, Packet after) const
             before = *found;
         }
     }
-    const std::int64_t step = distance(before.time, after.time);
+    const std::int64_t step = distance(before.decoded, after.decoded);
     const auto isPaused = [&] {
         const Reader read = open(before.offset, FORWARD);
         const auto next = read() ? read() : std::nullopt;
@@ -207,9 +208,9 @@ void Timeline::noteJoin(const Open& open, const Jump& jump) {
     const Mark& last = *std::prev(later);
     if (later != _marks.end() && later->packet == after && last.packet == before) return;
 
-    const std::int64_t ticks = last.ticks + distance(last.packet.time, before.time);
+    const std::int64_t ticks = last.ticks + distance(last.packet.decoded, before.decoded);
     const std::int64_t joined = ticks + ticksAcross(open, jump);
-    const std::int64_t shift = joined - last.ticks - distance(last.packet.time, after.time);
+    const std::int64_t shift = joined - last.ticks - distance(last.packet.decoded, after.decoded);
     for (auto mark = later; mark != _marks.end(); ++mark) mark->ticks += shift;
     _marks.insert(later, {Mark{before, ticks}, Mark{after, joined}});
 }
@@ -219,7 +220,17 @@ std::int64_t Timeline::ticksAt(std::uint64_t time, std::uint64_t offset) const {
                                                [](const Mark& mark) { return mark.packet.offset; });
     if (next == _marks.begin()) return distance(_origin, time);
     const Mark& mark = *std::prev(next);
-    return mark.ticks + distance(mark.packet.time, time);
+    return mark.ticks + distance(mark.packet.decoded, time);
+}
+
+std::int64_t Timeline::lastTicks(const Reader& read) const {
+    std::int64_t last = 0;
+    for (int i = 0; i < kReorderedPackets; ++i) {
+        const auto packet = read();
+        if (!packet) break;
+        last = std::max(last, ticksAt(packet->shown, packet->offset));
+    }
+    return last;
 }
 
 std::int64_t Timeline::shiftAt(std::uint64_t time, std::uint64_t offset) const {
@@ -229,7 +240,7 @@ std::int64_t Timeline::shiftAt(std::uint64_t time, std::uint64_t offset) const {
 std::optional<std::int64_t> Timeline::ticksOf(std::uint64_t time) const {
     for (std::size_t i = 1; i < _marks.size(); ++i) {
         const Mark& mark = _marks[i - 1];
-        const std::int64_t ticks = mark.ticks + distance(mark.packet.time, time);
+        const std::int64_t ticks = mark.ticks + distance(mark.packet.decoded, time);
         if (ticks >= mark.ticks && ticks <= _marks[i].ticks) return ticks;
     }
     return std::nullopt;

@@ -19,14 +19,14 @@ namespace quarnel::codecs {
 class Timeline {
 public:
     struct Packet {
-        std::uint64_t time;   ///< When it is decoded, as that rises from packet to packet.
-        std::uint64_t shown;  ///< When its picture is.
+        std::uint64_t decoded;  ///< Rises from packet to packet.
+        std::uint64_t shown;    ///< When its picture is.
         std::uint64_t offset;
         bool isNext = false;           ///< The stream says that none is missing before it.
         bool isSequenceStart = false;  ///< Which all before it in a recording are shown before.
 
         bool operator==(const Packet& other) const {
-            return time == other.time && shown == other.shown && offset == other.offset;
+            return decoded == other.decoded && shown == other.shown && offset == other.offset;
         }
     };
     /// Two neighbours.
@@ -68,6 +68,9 @@ public:
     std::int64_t ticksAt(std::uint64_t time, std::uint64_t offset) const;
     /// What `ticksAt` has added to or taken from the time since the origin, but for joins 0.
     std::int64_t shiftAt(std::uint64_t time, std::uint64_t offset) const;
+    /// Of the picture that is shown last, which need not be the last in the file. `read` goes
+    /// backwards.
+    std::int64_t lastTicks(const Reader& read) const;
     /// Of the first place that has the time; null when there is none.
     std::optional<std::int64_t> ticksOf(std::uint64_t time) const;
     /// From which the times rise to that after so many ticks.
