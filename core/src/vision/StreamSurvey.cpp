@@ -4,7 +4,6 @@
 #include <list>
 
 #include "core/src/codecs/mpeg2/systems/files/Records.h"
-#include "core/src/codecs/stream/StartCodes.h"
 #include "core/src/vision/RecoveryPoint.h"
 #include "quarnel/codecs/h264/VideoUtilities.h"
 #include "quarnel/codecs/mpeg2/video/VideoUtilities.h"
@@ -37,24 +36,6 @@ double periodOf(const codecs::h264::VUIParameters& timing) {
     return timing.getTimeScale() == 0
                ? 0
                : 2.0 * kTicksPerSecond * timing.getNumUnitsInTick() / timing.getTimeScale();
-}
-
-/// Whether a packet of several pictures begins with one from before its sequence header or
-/// parameter set. The packet's time is that picture's.
-bool beginsBeforeAccessPoint(const Buffer& payload, codecs::VideoCodec codec) {
-    std::string text;
-    payload.peek(text, payload.getLength());
-    const codecs::ByteSpan bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
-    const bool isMPEG2 = codec == codecs::VideoCodec::MPEG2;
-    for (auto start = codecs::findStartCode(bytes); start;) {
-        const std::size_t header = *start + codecs::kStartCodeLength;
-        if (header == bytes.size()) break;
-        const unsigned int code = isMPEG2 ? bytes[header] : bytes[header] & 0x1F;
-        if (code == (isMPEG2 ? 0xB3 : 7)) return false;
-        if (isMPEG2 ? code == 0 : code >= 1 && code <= 5) return true;
-        start = codecs::findStartCode(bytes, header);
-    }
-    return false;
 }
 
 }  // namespace
@@ -202,12 +183,10 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
         later = {accessPoint->decoded, accessPoint->shown, offset};
         const auto right = rightFrom(offset);
         auto time = right ? std::optional(right->shown) : std::nullopt;
-        codecs::PacketReader packets = _times->packets(offset, FORWARD);
-        const PESPacket* const packet = packets.next();
-        // That of a packet without a time is not known before others have been shown.
+        // That of a packet without a time is not known before others have been shown. If one begins
+        // with a picture from before the access point, its time is that picture's.
         const bool isTimed = accessPoint->offset == offset;
-        const bool isShared =
-            isTimed && packet && beginsBeforeAccessPoint(*packet->getPayload(), _times->codec());
+        const bool isShared = isTimed && !accessPoint->isSequenceStart;
         if (time && isShared) {
             const auto next = _times->find(offset + 1, FORWARD);
             time = std::max(*time, next ? next->shown : endTime());

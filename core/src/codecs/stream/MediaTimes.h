@@ -11,14 +11,14 @@ constexpr double kTicksPerSecond = 90000;
 /// After 26.5 hours they start again at 0.
 constexpr std::uint64_t kClockRange = std::uint64_t{1} << 33;
 /// A minute. A longer gap is no pause of the camera, but one between recordings.
-constexpr std::int64_t kLongestPause = 60 * 90000;
+constexpr std::int64_t kLongestPause = 60 * kTicksPerSecond;
 
 /// No more pictures are decoded before one that is shown earlier, as H.264 has it.
 constexpr int kMostReordered = 16;
 /// Among which they stay, as each may be two fields.
 constexpr int kReorderedPackets = 2 * kMostReordered;
 /// By which they are moved at most, unless the video is slow.
-constexpr std::uint64_t kReorderingReach = 90000;
+constexpr std::uint64_t kReorderingReach = kTicksPerSecond;
 
 /// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.
 inline std::int64_t distanceBetween(std::uint64_t from, std::uint64_t to,

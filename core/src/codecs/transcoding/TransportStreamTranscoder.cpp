@@ -55,7 +55,7 @@ private:
     static constexpr std::size_t kSamplesToUpdate = 17;
     static constexpr std::size_t kSamplesKept = 32;
     /// From a picture to the next, unless the video is slow.
-    static constexpr std::uint64_t kLongestStep = 2 * 90000;
+    static constexpr std::uint64_t kLongestStep = 2 * kTicksPerSecond;
 
     void update() {
         double sum = 0;

@@ -15,9 +15,9 @@ constexpr std::uint64_t kReadThrough = 64 << 20;
 constexpr std::uint64_t kFirstStep = 4096;
 constexpr std::uint64_t kParts = 256;
 /// Half a second, by which pictures are reordered in streams that lack the times of decoding.
-constexpr std::int64_t kFurthestBack = 45000;
+constexpr std::int64_t kFurthestBack = kTicksPerSecond / 2;
 /// An hour, far less than the clock's range.
-constexpr std::int64_t kMarkSpacing = 3600 * std::int64_t{90000};
+constexpr std::int64_t kMarkSpacing = 3600 * kTicksPerSecond;
 
 bool isJump(std::int64_t ticks) {
     return ticks < -kFurthestBack || ticks > kLongestPause;

@@ -10,7 +10,7 @@ namespace quarnel::codecs::mpeg2 {
 namespace {
 
 /// In ticks. A clock that has stood still while another went on for so long is given up.
-constexpr std::int64_t kPatience = 2 * 90000;
+constexpr std::int64_t kPatience = 2 * kTicksPerSecond;
 
 }  // namespace
 
