@@ -7,6 +7,7 @@ namespace {
 
 using enum codecs::DirectionEnum;
 
+constexpr auto kContainer = codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM;
 constexpr std::uint64_t kPacketLength = 188;
 
 /// A packet without a time may go on with a picture, whose bytes tell nothing.
@@ -89,8 +90,7 @@ std::uint64_t VideoTimes::follow(const codecs::PacketReader& reader, bool isNext
 /// Pictures that lead the first may be from before 0.
 std::uint64_t VideoTimes::timeAt(std::uint64_t pts, std::uint64_t offset) const {
     const std::int64_t ticks = _timeline.ticksAt(pts, offset);
-    return _first - std::min<std::uint64_t>(_first, ticks < 0 ? -ticks : 0) +
-           std::max<std::int64_t>(ticks, 0);
+    return _first + std::max(ticks, -static_cast<std::int64_t>(_first));
 }
 
 std::uint64_t VideoTimes::countOn(std::uint64_t pts) const {
@@ -101,15 +101,17 @@ std::uint64_t VideoTimes::countOn(std::uint64_t pts) const {
 
 codecs::PacketReader VideoTimes::packets(std::uint64_t from,
                                          codecs::DirectionEnum direction) const {
-    return {_input,
-            {codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM, _pid},
-            std::min(from, _end),
-            direction};
+    return {_input, {kContainer, _pid}, std::min(from, _end), direction};
 }
 
 bool VideoTimes::isReplaced() const {
+    constexpr std::uint64_t kNearby = 4 << 20;
     const auto last = find(codecs::kEndOfFile, REVERSE);
-    return last && codecs::isReplaced(_input, _pid, last->offset);
+    if (!last) return false;
+    codecs::PacketReader after(_input, {kContainer, {}}, last->offset + kPacketLength, FORWARD);
+    if (!after.next(kNearby) || after.pid() == _pid) return false;
+    codecs::PacketReader before(_input, {kContainer, after.pid()}, last->offset, REVERSE);
+    return !before.next(kNearby);
 }
 
 auto VideoTimes::find(std::uint64_t from, codecs::DirectionEnum direction) const

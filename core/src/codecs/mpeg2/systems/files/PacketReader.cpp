@@ -114,15 +114,4 @@ const PESPacket* PacketReader::decodeProgram() {
     return nullptr;
 }
 
-bool isReplaced(const std::shared_ptr<ByteSource>& source, unsigned short pid,
-                std::uint64_t lastOffset) {
-    constexpr std::uint64_t kNearby = 4 << 20;
-    constexpr auto kContainer = SystemUtilities::TRANSPORT_STREAM;
-    const std::uint64_t end = lastOffset + TransportPacket::kSize;
-    PacketReader after(source, {kContainer, {}}, end, DirectionEnum::FORWARD);
-    if (!after.next(kNearby) || after.pid() == pid) return false;
-    PacketReader before(source, {kContainer, after.pid()}, lastOffset, DirectionEnum::REVERSE);
-    return !before.next(kNearby);
-}
-
 }  // namespace quarnel::codecs

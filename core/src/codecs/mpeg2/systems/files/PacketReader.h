@@ -64,9 +64,4 @@ private:
     std::unique_ptr<mpeg2::ProgramDemultiplexer> _program;
 };
 
-/// Whether a transport stream goes on, after the last packet of a video, with a video on another
-/// PID that did not run beside it.
-bool isReplaced(const std::shared_ptr<ByteSource>& source, unsigned short pid,
-                std::uint64_t lastOffset);
-
 }  // namespace quarnel::codecs
