@@ -99,8 +99,8 @@ void PictureWatch::addUntimed(const PictureHeader& header) {
 void PictureWatch::add(const Picture& picture) {
     const bool isReference = picture.header.isReference;
     const std::int64_t step = _last ? distanceBetween(_last->decoded, picture.decoded) : 0;
-    const auto sinceReference =
-        static_cast<std::int64_t>(picture.time - _lastReference.value_or(picture.time));
+    const std::int64_t sinceReference =
+        distanceBetween(_lastReference.value_or(picture.time), picture.time);
     const bool isComplete = step >= 0 && _pictures.admits(step);
     if (!isComplete && isOutOfPlace(picture)) {
         _hasLost = true;
@@ -110,8 +110,8 @@ void PictureWatch::add(const Picture& picture) {
     if (_hasLost && _last) {
         const bool hasReferences =
             isReference ? _references.admits(sinceReference) : sinceReference <= 0;
-        // MPEG-2 leans on the wrong pictures; others are shown out of order.
-        const bool isLost = _codec == VideoCodec::MPEG2 ? !hasReferences : picture.time > _latest;
+        // An MPEG-2 decoder would lean on the wrong pictures; others would show them out of order.
+        const bool isLost = _codec == VideoCodec::MPEG2 ? !hasReferences : isShownLast(picture);
         _followsGap = !isComplete && isLost;
         const bool harmsOthers = !isComplete || (_last->header.isReference && !_last->isWhole);
         if (harmsOthers) awaitWhole(picture.offset);
@@ -126,11 +126,16 @@ void PictureWatch::add(const Picture& picture) {
     if (picture.time < _whole.time) noteDamage(picture.time);
     if (isReference) _lastReference = picture.time;
     notePlace(picture.header);
-    _latest = _last ? std::max(_latest, picture.time) : picture.time;
     _last = picture;
     if (!picture.header.isSecondField) _recent.push_back(picture);
     if (_recent.size() > kReorderedPackets) _recent.pop_front();
     _hasLost = false;
+}
+
+bool PictureWatch::isShownLast(const Picture& picture) const {
+    return std::ranges::all_of(_recent, [&](const Picture& earlier) {
+        return distanceBetween(earlier.time, picture.time) > 0;
+    });
 }
 
 /// All pictures are damaged up to the next recovery from the offset on.
@@ -168,7 +173,7 @@ void PictureWatch::cross(VideoDecoder& decoder) {
     _lastReference.reset();
     _referencePlace.reset();
     _shownPlace.reset();
-    add(*std::exchange(_last, std::nullopt));
+    add(*std::exchange(_last, std::nullopt));  // as the first
 }
 
 bool PictureWatch::isDamaged(std::uint64_t time, bool hasErrors) {

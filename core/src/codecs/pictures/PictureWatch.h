@@ -68,6 +68,7 @@ private:
     void wait(const mpeg2::PESPacket& packet, std::uint64_t offset, std::uint64_t time);
     void addWaiting(const PictureHeader& header);
     void add(const Picture& picture);
+    bool isShownLast(const Picture& picture) const;
     bool isOutOfPlace(const Picture& picture) const;
     void notePlace(const PictureHeader& header);
     void awaitWhole(std::uint64_t offset);
@@ -91,7 +92,6 @@ private:
     Spacing _references;
     bool _hasLost = false;
     bool _followsGap = false;
-    std::uint64_t _latest = 0;         ///< The time at which the last of all is shown.
     Recovery _whole;                   ///< The end of the damage that was found last.
     std::set<std::uint64_t> _damaged;  ///< The times of pictures that are yet to be shown.
     std::uint64_t _forgotten = 0;      ///< Those before were taken from them.

@@ -25,6 +25,14 @@ Bytes makeField(unsigned int field) {
     return stream;
 }
 
+bool follow(PictureWatch& watch, unsigned int field, std::uint64_t time, bool isAfterLoss) {
+    const Bytes stream = makeField(field);
+    Buffer payload;
+    payload.write(stream.data(), static_cast<unsigned int>(stream.size()));
+    const mpeg2::PESPacket packet(&payload, 0xE0, true, time, false, 0);
+    return watch.follow(packet, field, {}, isAfterLoss);
+}
+
 TEST(PictureWatch, AFrameIsDamagedWithItsSecondField) {
     constexpr unsigned int kFields = 20, kDamaged = 9;
     for (const bool isMissing : {false, true}) {
@@ -33,17 +41,27 @@ TEST(PictureWatch, AFrameIsDamagedWithItsSecondField) {
         });
         for (unsigned int field = 0; field < kFields; ++field) {
             if (isMissing && field == kDamaged) continue;
-            const Bytes stream = makeField(field);
-            Buffer payload;
-            payload.write(stream.data(), static_cast<unsigned int>(stream.size()));
-            const std::uint64_t time = field * kFieldTicks;
-            const mpeg2::PESPacket packet(&payload, 0xE0, true, time, false, 0);
-            watch.follow(packet, field, time, !isMissing && field == kDamaged + 1);
+            follow(watch, field, field * kFieldTicks, !isMissing && field == kDamaged + 1);
         }
         for (unsigned int field = 0; field < kFields; field += 2) {
             EXPECT_EQ(watch.isDamaged(field * kFieldTicks, false), field == kDamaged - 1)
                 << isMissing << field;
         }
+    }
+}
+
+TEST(PictureWatch, FindsAGapAlsoAfterTheTimesHaveWrappedOrJumpedBack) {
+    constexpr unsigned int kFieldsBefore = 20, kLost = 120, kNext = 130;
+    constexpr std::uint64_t kRange = std::uint64_t{1} << 33;
+    for (const std::uint64_t first : {kRange - kFieldsBefore * kFieldTicks, kRange / 4}) {
+        PictureWatch watch(VideoCodec::H264);
+        for (unsigned int field = 0; field < kLost; ++field) {
+            const std::uint64_t time = field < kFieldsBefore
+                                           ? first + field * kFieldTicks
+                                           : (field - kFieldsBefore) * kFieldTicks;
+            EXPECT_FALSE(follow(watch, field, time, false)) << field;
+        }
+        EXPECT_TRUE(follow(watch, kNext, (kNext - kFieldsBefore) * kFieldTicks, true)) << first;
     }
 }
 
