@@ -181,9 +181,11 @@ bool MPEG2ClientMediaHandler::playVideo(codecs::mpeg2::PESPacket& packet, std::u
     if (isAdmitted && _direction == MediaSource::FORWARD &&
         _pictures->follow(packet, 0, {}, losses != std::exchange(_losses, losses))) {
         if (codecs::endVideo(*_videoDecoder)) showPictures();
-        _pictures->cross(*_videoDecoder);
+        if (_pictures) _pictures->cross(*_videoDecoder);
     }
-    const bool accepted = isAdmitted && _videoDecoder->read(payload, payload.getLength());
+    // Whoever was shown those pictures may have changed the direction or the decoder.
+    const bool accepted =
+        isAdmitted && _pictures && _videoDecoder->read(payload, payload.getLength());
     if (accepted) {
         if (packet.hasPresentationTimestamp()) stamp(packet.getPresentationTimestamp());
         showPictures();

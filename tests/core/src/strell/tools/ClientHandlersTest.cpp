@@ -102,6 +102,21 @@ TEST(TransportClientHandler, ShowsPicturesInOrderAfterLostPackets) {
     play(viewer, stream);
     EXPECT_GT(viewer.times.size(), 75u);
     EXPECT_TRUE(std::ranges::is_sorted(viewer.times));
+
+    // Whoever gets the last picture before a gap may begin anew.
+    struct : Viewer<MPEG2TSClientMediaHandler> {
+        void onNewImage() override {
+            Viewer::onNewImage();
+            if (times.size() == last) setVideoDecoder(&videoDecoder);
+        }
+        std::size_t last = 0;
+    } restarting;
+    const auto isGap = [](std::uint64_t time, std::uint64_t next) { return next > time + 9000; };
+    restarting.last = std::ranges::adjacent_find(viewer.times, isGap) - viewer.times.begin() + 1;
+    restarting.initialize();
+    restarting.mediaSourceSet(false);
+    play(restarting, stream);
+    EXPECT_GT(restarting.times.size(), restarting.last);
 }
 
 TYPED_TEST(ClientHandler, ReverseShowsTheKeyPicturesLastFirstWithoutSound) {
