@@ -3,10 +3,10 @@
 #include "core/src/codecs/stream/CodecGuard.h"
 #include "quarnel/codecs/mpeg2/video/VideoDecoder.h"
 
-// What has to be done in another way from decoder to decoder.
+// How to treat a video decoder, whichever it is.
 namespace quarnel::codecs {
 
-/// As far as it matters whether that is MPEG-2.
+/// Only tells whether that is MPEG-2; `H264` stands for all others.
 inline VideoCodec codecOf(const VideoDecoder& decoder) {
     return dynamic_cast<const mpeg2::VideoDecoder*>(&decoder) ? VideoCodec::MPEG2
                                                               : VideoCodec::H264;
@@ -30,7 +30,8 @@ inline bool endVideo(VideoDecoder& decoder) {
 
 namespace mpeg2 {
 
-/// Has any decoder give the last pictures, as `endVideo` does, where the stream may go on later.
+/// Has any decoder give the last pictures, as `endVideo` does, where the stream may go on later. A
+/// friend of the MPEG-2 decoder.
 inline bool pauseVideo(codecs::VideoDecoder& decoder) {
     auto* ours = dynamic_cast<VideoDecoder*>(&decoder);
     return ours ? ours->pause() : decoder.flush();

@@ -15,9 +15,9 @@ constexpr std::int64_t kLongestPause = 60 * kTicksPerSecond;
 
 /// No more pictures are decoded before one that is shown earlier, as H.264 has it.
 constexpr int kMostReordered = 16;
-/// Among which they stay, as each may be two fields.
+/// Reordered pictures stay among so many packets, as each may be two fields.
 constexpr int kReorderedPackets = 2 * kMostReordered;
-/// By which they are moved at most, unless the video is slow.
+/// So far they are moved at most, unless the video is slow.
 constexpr std::uint64_t kReorderingReach = kTicksPerSecond;
 
 /// How far `to` is from `from`, by the shorter way round the clock. Negative when it comes before.

@@ -152,7 +152,7 @@ private:
     const std::unique_ptr<codecs::CodecGuard> _codec;
     bool _wasAdmitted = true;
     std::unique_ptr<codecs::PictureWatch> _pictures;  ///< Once there are any.
-    std::uint64_t _losses = 0;
+    std::uint64_t _losses = 0;                        ///< In the stream so far.
     const std::unique_ptr<FramePeriodMeter> _periodMeter;
 };
 

@@ -30,7 +30,7 @@ public:
 
     // Of the packet that was given last.
 
-    /// If it has any. `isNext` says that none is missing since the last one that had.
+    /// It must have one. `isNext` says that no packet is missing since the last that had one.
     Timeline::Packet times(bool isNext) const;
     std::uint64_t offset() const { return _offset; }
     /// Whether parts of the stream are missing, in that packet or before it.

@@ -34,7 +34,7 @@ public:
     }
 
 private:
-    std::array<std::uint8_t, TransportPacket::kSize> _last{};  ///< That counts.
+    std::array<std::uint8_t, TransportPacket::kSize> _last{};  ///< With a payload.
     bool _hasMoved = false;                                    ///< With the latest packet.
     bool _mayStand = false;
 };
