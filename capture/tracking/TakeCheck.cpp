@@ -87,7 +87,7 @@ void WarnOfInexactMarkers(const VDataManager& project, const std::vector<FrameId
             VCameraPose pose;
             if (!project.GetCameraAt(sensor, frame, GlobalStructureId, camera)) continue;
             project.FindCameraPose(sensor, GlobalStructureId, frame, pose.R, pose.t);
-            const double focalLength = project.GetCameraIntrinsicsIfAny(sensor)->FocalLength;
+            const double focalLength = project.GetCameraIntrinsics(sensor).FocalLength;
             for (const auto& [point, pixel] : FindDetected(project, frame, sensor)) {
                 TVector3 position;
                 if (!project.GetPoint3D(GlobalStructureId, frame, point, position)) continue;
