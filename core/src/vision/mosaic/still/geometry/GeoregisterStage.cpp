@@ -154,11 +154,10 @@ struct Rises {
     Eigen::VectorXd heights;
 };
 
-Rises measureRises(const ClusterGeometry& geometry, const Placement& placement,
-                   std::span<const Fix> fixes) {
-    const auto count = static_cast<Eigen::Index>(fixes.size());
-    Rises rises{Eigen::MatrixX2d(count, 2), Eigen::VectorXd(count)};
-    for (Eigen::Index i = 0; i < count; ++i) {
+Rises measureRises(const ClusterGeometry& geometry, const Placement& placement) {
+    const std::vector<Fix>& fixes = placement.inliers;
+    Rises rises{Eigen::MatrixX2d(fixes.size(), 2), Eigen::VectorXd(fixes.size())};
+    for (std::size_t i = 0; i < fixes.size(); ++i) {
         const tnl_vector_4 centre =
             placement.toENU * tmv_homogenize(centreOf(geometry.cameras[fixes[i].place]));
         rises.places.row(i) = centre.head<2>();
@@ -169,66 +168,54 @@ Rises measureRises(const ClusterGeometry& geometry, const Placement& placement,
     return rises;
 }
 
+/// How steeply `heights`, which have these variances, rise to the east and to the north.
+tnl_vector_2 fitSlope(const Eigen::MatrixX2d& places, const Eigen::VectorXd& heights,
+                      const Eigen::VectorXd& variances) {
+    const Eigen::Matrix2Xd weighted = places.transpose() * variances.cwiseInverse().asDiagonal();
+    const tnl_matrix_2x2 squares =
+        weighted * places + tnl_matrix_2x2::Identity() / std::pow(kUsualSlope, 2);
+    return squares.ldlt().solve(weighted * heights);
+}
+
 /// A changed battery or another drone shifts all altitudes from there on, which would pass for a
 /// slope. But a true one also shows between the other successive pictures. Takes the shifts out of
-/// the fixes, and returns the greatest, in metres.
+/// the fixes, whose mean stays, and returns the greatest, in metres.
 double removeLeaps(const ClusterGeometry& geometry, std::span<Fix> fixes) {
     constexpr int kRounds = 20;
-    constexpr double kLeastError = 0.05;  // in metres, as is the next
-    constexpr double kUsualError = 0.3;
-    constexpr double kLeap = 6;  // times the median error
+    constexpr double kUsualError = 0.3;  // in metres, between two pictures
+    constexpr double kLeap = 6;          // times the median error
     const Placement placement = fitToPositions(geometry, fixes);
-    const std::vector<Fix>& inliers = placement.inliers;
-    const Eigen::Index last = std::ssize(inliers) - 1;
-    if (last + 1 < kFewestForSlope) return 0;
-    const auto [places, heights] = measureRises(geometry, placement, inliers);
-    // The first two causes are the slope.
-    const auto fit = [](const Eigen::MatrixXd& causes, const Eigen::VectorXd& effects,
-                        const Eigen::VectorXd& weights) -> Eigen::VectorXd {
-        const Eigen::MatrixXd weighted = causes.transpose() * weights.asDiagonal();
-        Eigen::MatrixXd squares = weighted * causes;
-        squares.diagonal().head<2>().array() += kUsualError / std::pow(kUsualSlope, 2);
-        return squares.ldlt().solve(weighted * effects);
-    };
-
-    const Eigen::MatrixX2d ways = places.bottomRows(last) - places.topRows(last);
-    const Eigen::VectorXd climbs = heights.tail(last) - heights.head(last);
-    Eigen::VectorXd errors = Eigen::VectorXd::Ones(last);
-    for (int round = 0; round < kRounds; ++round) {  // towards the slope of least absolute errors
-        errors = (climbs - ways * fit(ways, climbs, errors.cwiseInverse()))
-                     .cwiseAbs()
-                     .cwiseMax(kLeastError);
+    const Eigen::Index steps = std::ssize(placement.inliers) - 1;
+    if (steps + 1 < kFewestForSlope) return 0;
+    const auto [places, heights] = measureRises(geometry, placement);
+    const Eigen::MatrixX2d ways = places.bottomRows(steps) - places.topRows(steps);
+    const Eigen::VectorXd climbs = heights.tail(steps) - heights.head(steps);
+    Eigen::VectorXd errors = climbs;
+    for (int round = 0; round < kRounds; ++round) {  // in which a leap counts for less and less
+        const Eigen::VectorXd variances = errors.array().square() + kUsualError * kUsualError;
+        errors = climbs - ways * fitSlope(ways, climbs, variances);
     }
-    const double usual =
-        std::max(tnl_median(std::vector(errors.begin(), errors.end())), kUsualError);
-    Eigen::MatrixXd causes = places;
-    for (Eigen::Index i = 0; i < last; ++i) {
-        if (errors[i] <= kLeap * usual) continue;
-        causes.conservativeResize(Eigen::NoChange, causes.cols() + 1);
-        causes.rightCols<1>().setZero();
-        causes.rightCols<1>().tail(last - i).setOnes();
-        causes.rightCols<1>().array() -= causes.rightCols<1>().mean();
+    const Eigen::VectorXd sizes = errors.cwiseAbs().cwiseMax(kUsualError);
+    const double limit = kLeap * tnl_median(std::vector(sizes.begin(), sizes.end()));
+    for (Eigen::Index i = 0; i < steps; ++i) {
+        if (sizes[i] <= limit) continue;
+        const double shareBehind = static_cast<double>(steps - i) / static_cast<double>(steps + 1);
+        for (Fix& fix : fixes) {
+            const bool isBehind = fix.place > placement.inliers[i].place;
+            fix.enu.z() -= errors[i] * (isBehind - shareBehind);
+        }
     }
-    const Eigen::Index leaps = causes.cols() - 2;
-    if (leaps == 0) return 0;
-    const Eigen::VectorXd sizes = fit(causes, heights, Eigen::VectorXd::Ones(last + 1)).tail(leaps);
-    const Eigen::VectorXd shifts = causes.rightCols(leaps) * sizes;
-    for (Fix& fix : fixes) {  // a wild one like the inlier before it
-        const auto next = std::ranges::upper_bound(inliers, fix.place, {}, &Fix::place);
-        fix.enu.z() -= shifts[std::max<Eigen::Index>(next - inliers.begin() - 1, 0)];
-    }
-    return sizes.lpNorm<Eigen::Infinity>();
+    return sizes.maxCoeff() > limit ? sizes.maxCoeff() : 0;
 }
 
 /// How steeply the fixes rise against the cameras, to the east and to the north.
 tnl_vector_2 findSlope(const ClusterGeometry& geometry, const Placement& placement) {
     const auto count = std::ssize(placement.inliers);
     if (count < kFewestForSlope) return tnl_vector_2::Zero();
-    const auto [places, heights] = measureRises(geometry, placement, placement.inliers);
+    const auto [places, heights] = measureRises(geometry, placement);
     const double variance = heights.squaredNorm() / static_cast<double>(count);
-    const tnl_matrix_2x2 squares = places.transpose() * places +
-                                   variance / std::pow(kUsualSlope, 2) * tnl_matrix_2x2::Identity();
-    const tnl_vector_2 slope = squares.ldlt().solve(places.transpose() * heights);
+    const tnl_vector_2 slope =
+        fitSlope(places, heights, Eigen::VectorXd::Constant(count, variance));
     const double beside = (heights - places * slope).squaredNorm();
     const double byChance = beside / static_cast<double>(count - 3);
     const bool isClear = heights.squaredNorm() - beside > kClearSlope * 2 * byChance;
