@@ -130,7 +130,7 @@ std::vector<Stretch> findStretches(const std::shared_ptr<ByteSource>& source, un
             const auto found = listingAfter(middle);
             (found && !isOther(found->videos) ? low : high) = middle;
         }
-        // From tables that are still the old ones, so that the new map needs none before it.
+        // The new map may come without an association table, so begin where the old one is read.
         next = findListing(source, low, kEndOfFile, isOther);
         if (!next) break;
         stretches.push_back({next->offset, pidIn(next->videos)});
@@ -155,7 +155,7 @@ VideoList listVideos(const ProgramMapTable& program) {
     return videos;
 }
 
-std::optional<VideoList> listVideos(const TransportDemultiplexer& tables, bool mustDo) {
+std::optional<VideoList> listVideos(const TransportDemultiplexer& tables, bool acceptsPart) {
     ProgramAssociationTable association;
     if (!tables.get(association) || !association.isComplete()) return std::nullopt;
     std::list<unsigned char> sections;
@@ -169,7 +169,7 @@ std::optional<VideoList> listVideos(const TransportDemultiplexer& tables, bool m
             ProgramMapTable program;
             if (tables.get(program, number) && program.getCurrentNextIndicator()) {
                 std::ranges::copy(listVideos(program), std::back_inserter(videos));
-            } else if (!mustDo) {
+            } else if (!acceptsPart) {
                 return std::nullopt;
             }
         }

@@ -19,9 +19,9 @@ struct ListedVideo {
 using VideoList = std::vector<ListedVideo>;
 
 VideoList listVideos(const mpeg2::ProgramMapTable& program);
-/// Those of all programs; nothing while a map is missing, unless those that are there must do.
+/// Those of all programs; nothing while a map is missing, unless `acceptsPart`.
 std::optional<VideoList> listVideos(const mpeg2::TransportDemultiplexer& tables,
-                                    bool mustDo = false);
+                                    bool acceptsPart = false);
 /// Which video of `now` goes on with that of `before`: the one on the same PID or else in the same
 /// place of the list. Where there is none at all, the null PID.
 ListedVideo findSuccessor(unsigned short pid, const VideoList& before, const VideoList& now);

@@ -71,7 +71,8 @@ bool readFocalLength(ImageMetadata& record, const ImageTagReader& main) {
     constexpr double kFilmLength = 36;  // millimetres, along the longer side of the picture
     constexpr int kInches = 2;
     const ImageTagReader tags = main.getDirectory(Tag::ExifDirectory);
-    // Programs that scale, turn or crop a picture keep the tags of the camera's own.
+    // Programs that scale, turn or crop a picture keep the tags of the camera's own. A crop often
+    // leaves one side, which then tells the scale.
     int width = tags.getPixels(Tag::ExifImageWidth).value_or(0);
     int height = tags.getPixels(Tag::ExifImageHeight).value_or(0);
     if (width <= 0 || height <= 0) std::tie(width, height) = std::tie(record.width, record.height);
