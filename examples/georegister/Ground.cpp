@@ -101,12 +101,12 @@ void Ground::lookAt(const CameraMetadata& camera) {
     constexpr double kLeastHeight = 1;  // 0 often stands for one that is not known
     constexpr std::size_t kMostPlaces = 1000;
     GeoCoordinate place;
-    const bool hasPlace = std::ranges::any_of(
-        kGroundPoints, [&](auto get) { return (camera.*get)(place) && isKnown(place); });
+    const auto find = [&](auto get) { return (camera.*get)(place) && isKnown(place); };
+    const bool hasPlace = std::ranges::any_of(kGroundPoints, find);
     double height = 0;
     if (!_terrainFolder.empty()) {
-        if (isHeightKnown()) return;
-        if (!hasPlace) camera.getCameraLocation(place);
+        if (isHeightKnown()) return;  // The terrain is checked once.
+        if (!hasPlace && !find(&CameraMetadata::getCameraLocation)) return;
         require(_model->getElevation(height, place.getLatitude(), place.getLongitude(), false),
                 _terrainFolder, "has no terrain where the flight begins");
     } else {
