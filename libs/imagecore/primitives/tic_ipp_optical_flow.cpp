@@ -47,10 +47,10 @@ double median_change(const cv::Mat& before, const cv::Mat& after) {
     return bin - 255.5 + (half - below) / counts[bin];
 }
 
-/// Whether most points, wherever they went, became brighter or darker as the picture did, or are
-/// lost.
-bool have_points_changed(const std::vector<tic_ipp::found_point>& points, int window,
-                         double change_of_picture) {
+/// Whether the picture became brighter or darker, and most points too, wherever they went, or are
+/// lost. Motion may make a picture brighter but not its points, and a shadow the points alone.
+bool has_exposure_changed(const cv::Mat& before, const cv::Mat& after,
+                          const std::vector<tic_ipp::found_point>& points, int window) {
     std::vector<float> changes, errors;
     for (const tic_ipp::found_point& point : points) {
         if (!point.is_found) continue;
@@ -58,18 +58,17 @@ bool have_points_changed(const std::vector<tic_ipp::found_point>& points, int wi
         errors.push_back(point.error);
     }
     // After a flash the few that are found lie wherever the greys suit.
-    if (2 * changes.size() <= points.size()) return true;
-    const double change = std::copysign(1, change_of_picture) * tnl_median(changes);
-    const double pixels = window * window * static_cast<double>(changes.size());
-    const double noise = tnl_median(errors) / std::sqrt(pixels);
-    return change > kVisibleChange && change > 3 * noise;
-}
-
-/// Motion may make a picture brighter but not its points, and a shadow the points alone.
-bool has_exposure_changed(const cv::Mat& before, const cv::Mat& after,
-                          const std::vector<tic_ipp::found_point>& points, int window) {
-    const double change = median_change(before, after);
-    return std::abs(change) > kVisibleChange && have_points_changed(points, window, change);
+    const bool are_lost = 2 * changes.size() <= points.size();
+    double change = 0;
+    if (!are_lost) {
+        const double pixels = window * window * static_cast<double>(changes.size());
+        change = tnl_median(changes);
+        const double noise = tnl_median(errors) / std::sqrt(pixels);
+        if (!(std::abs(change) > std::max(kVisibleChange, 3 * noise))) return false;
+    }
+    const double change_of_picture = median_change(before, after);
+    return std::abs(change_of_picture) > kVisibleChange &&
+           (are_lost || change * change_of_picture > 0);
 }
 
 /// The part of the pictures that the points are sought in. No search goes farther than two windows

@@ -9,7 +9,7 @@ void tic_build_dyadic_pyramid(const Image& image, int n_levels, int finest_level
                               tic_dyadic_pyramid<Image>& pyr) {
     QUARNEL_CHECK_AS(pyr.is_empty() || n_levels - finest_level == pyr.n_levels(),
                      "pyr.is_empty() || (n_levels-finest_level) == pyr.n_levels()");
-    Image base = finest_level > 0 ? Image() : image;
+    Image base = finest_level == 0 ? image : pyr.is_empty() ? Image() : pyr[0];
     if (finest_level > 0) tic_decimate(image, finest_level, base);
     pyr.reset(base.width(), base.height(),
               pyr.is_empty() ? n_levels - finest_level : pyr.n_levels());
