@@ -8,9 +8,13 @@
 namespace Tessel {
 
 bool RANSACBase::run() {
+    return findInliers() && isCredible();
+}
+
+bool RANSACBase::findInliers() {
     const bool isReady = gatherPairs() && initialize() && std::ssize(_a) > _sampleSize;
     search(isReady ? std::ssize(_a) : 0, _sampleSize, inlierThreshold(_sigma));
-    return numInliers() > 0 && isCredible();
+    return numInliers() > 0;
 }
 
 /// A sample's own matches cost nothing, since its relation fits them.

@@ -30,6 +30,8 @@ public:
     /// no more matches than one sample takes. Having no match at all also goes to the assertion
     /// hook.
     bool run();
+    /// The same for callers that judge the inliers themselves. False when there are none.
+    bool findInliers();
 
     using RobustSearch::numInliers;
     /// Ascending.

@@ -62,7 +62,7 @@ private:
         ransac.setSigma(_params.ransacSigma);
         ransac.setMaxIterations(_params.ransacMaxIterations);
         ransac.setIterationFactor(_params.ransacIterationFactor);
-        ransac.run();
+        ransac.findInliers();
         ransac.getInliers(_inliers);
         return ransac.numInliers() >= std::max(_params.minTracks, neededForFit) &&
                float(ransac.numInliers()) / _m0.size() >= _params.minInlierFraction;
