@@ -36,10 +36,7 @@ std::optional<PreparedFrame> KeyFrameCache::read(Ticks timestamp) {
     if (!_started) _started = _matching.Start(sizeOf(*image));
     _maskTooSmall |= !_started;
     if (!_started || sizeOf(*image) != _matching.FrameSize()) return {};
-
-    PreparedFrame frame;
-    _matching.PrepareFrame(timestamp, *image, frame);
-    return frame;
+    return _matching.PrepareFrame(timestamp, _matching.TakeGrey(*image));
 }
 
 }  // namespace Tarrow

@@ -104,8 +104,9 @@ void KeyFrameChain::setAnchor() {
 void KeyFrameChain::follow(const PreparedFrame& frame) {
     if (_state == EState::NoFrame) {
         beginSegment(frame);
-    } else if (const auto step = _matching.MatchFrames(_previous, frame,
-                                                       _matching.EstimateShift(_previous, frame))) {
+    } else if (const auto step = _previous.timestamp == frame.stepStart
+                                     ? frame.step
+                                     : _matching.MatchStep(_previous, frame)) {
         if (mayBeFrozen(frame, step->H)) {
             _lastMatch = frame.timestamp;
             _lost.clear();

@@ -144,42 +144,52 @@ void MatchingBase::stretchContrast(tic_grey_image& image, int finer) const {
     if (!inner.is_empty()) tic_auto_levels_8u(image, image, inner, outer, 0.005F, 0.995F, 0.5F);
 }
 
-void MatchingBase::compareWithLast(PreparedFrame& frame) const {
+void MatchingBase::compareWithLast(const tic_grey_image& now, const tic_grey_image& last,
+                                   PreparedFrame& frame) const {
     constexpr int kBlock = 16;  // as coders divide pictures
     constexpr int kMargin = 3;  // in which they smooth the seams
     constexpr int kInner = kBlock - 2 * kMargin;
-    if (_lastImage.ipp_size() != _workImage.ipp_size()) return;
-    const cv::Mat now = tic_ipp::mat(_workImage), last = tic_ipp::mat(_lastImage);
+    if (last.ipp_size() != now.ipp_size()) return;
     const auto isUsable = [&](int x, int y) {
         return activeArea.contains(x, y) && (overlayMask.empty() || overlayMask(x, y) == 255);
     };
     int count = 0, repeated = 0;
     double change = 0;
-    for (int y = 0; y + kBlock <= now.rows; y += kBlock) {
-        for (int x = 0; x + kBlock <= now.cols; x += kBlock) {
-            const cv::Rect inner(x + kMargin, y + kMargin, kInner, kInner);
-            double darkest = 0, brightest = 0;
-            cv::minMaxLoc(now(inner), &darkest, &brightest);
-            if (darkest == brightest || !isUsable(x, y)) continue;
-            const double difference = cv::norm(now(inner), last(inner), cv::NORM_L1);
+    for (int top = 0; top + kBlock <= now.height(); top += kBlock) {
+        for (int left = 0; left + kBlock <= now.width(); left += kBlock) {
+            int darkest = 255, brightest = 0, difference = 0;
+            for (int y = top + kMargin; y < top + kMargin + kInner; ++y) {
+                for (int x = left + kMargin; x < left + kMargin + kInner; ++x) {
+                    const int value = now(x, y);
+                    darkest = std::min(darkest, value);
+                    brightest = std::max(brightest, value);
+                    difference += std::abs(value - last(x, y));
+                }
+            }
+            if (darkest == brightest || !isUsable(left, top)) continue;
             ++count;
             repeated += difference == 0;
-            change += difference / inner.area();
+            change += difference;
         }
     }
     if (count == 0) return;
     frame.repeated = double(repeated) / count;
-    frame.change = change / count;
+    frame.change = change / (count * kInner * kInner);
 }
 
-void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, PreparedFrame& frame) {
-    std::swap(_workImage, _lastImage);
-    copyAsGrey(image, _workImage);
-    if (!isWide()) _workImage.deinterlace(true);
-    compareWithLast(frame);
-    frame.detail = {};
+tic_grey_image MatchingBase::TakeGrey(const IImageWrapper& image) const {
+    tic_grey_image grey;
+    copyAsGrey(image, grey);
+    if (!isWide()) grey.deinterlace(true);
+    return grey;
+}
+
+PreparedFrame MatchingBase::PrepareFrame(Ticks timestamp, const tic_grey_image& grey,
+                                         const tic_grey_image& last) const {
+    PreparedFrame frame;
+    compareWithLast(grey, last, frame);
     tic_grey_image decimated;
-    tic_decimate(_workImage, workingLevel() - (detailFactor() - 1), frame.detail);
+    tic_decimate(grey, workingLevel() - (detailFactor() - 1), frame.detail);
     tic_decimate(frame.detail, detailFactor() - 1, decimated);
     const FrameRect area = FrameRect::shared_area(ScaledActiveArea(), decimated.bounds());
     frame.hiddenShift = quarnel::vision::mosaic::hiddenShift(
@@ -197,6 +207,7 @@ void MatchingBase::PrepareFrame(Ticks timestamp, const IImageWrapper& image, Pre
     detector.detect(frame.pyramid);
     frame.features = detector.features();
     describe(frame);
+    return frame;
 }
 
 PreparedFrame MatchingBase::WarpFrame(const PreparedFrame& frame, const Homography& H) const {
@@ -237,7 +248,7 @@ std::optional<Homography> MatchingBase::EstimateShift(const PreparedFrame& a,
 
     Tessel::CoarseTranslationEstimator estimator;
     estimator.setScoreType(Tessel::CoarseTranslationEstimator::EMeanAbsDiff);
-    estimator.setImages(a.pyramid[top], b.pyramid[top]);
+    estimator.setImages(a.pyramid[top].clone(), b.pyramid[top].clone());  // It writes into them.
     if (!_maskPyramid.is_empty()) estimator.setMask(_maskPyramid[top]);
     estimator.setRegion(region);
     estimator.setSearchRange(static_cast<int>(reachX), static_cast<int>(reachY));

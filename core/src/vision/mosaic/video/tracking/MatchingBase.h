@@ -10,20 +10,6 @@
 
 namespace Tarrow {
 
-/// A frame at the working resolution, with its corners. Copies share both.
-struct PreparedFrame {
-    Ticks timestamp = 0;
-    tic_grey_image detail;  ///< At twice that resolution, if there is so much.
-    tic_grey_pyramid pyramid;
-    Tessel::FeatureSetPtr features;
-    /// How far the ground may have moved without a trace in a compressed frame.
-    double hiddenShift = 0;
-    /// The share of its detail that repeats the frame prepared before it, bit for bit.
-    double repeated = 0;
-    /// The mean difference from that frame, in grey levels.
-    double change = 0;
-};
-
 /// From one prepared frame to another.
 struct Registration {
     Homography H;
@@ -33,10 +19,27 @@ struct Registration {
     double residue = 0;
 };
 
+/// A frame at the working resolution, with its corners. Copies share both.
+struct PreparedFrame {
+    Ticks timestamp = 0;
+    tic_grey_image detail;  ///< At twice that resolution, if there is so much.
+    tic_grey_pyramid pyramid;
+    Tessel::FeatureSetPtr features;
+    /// How far the ground may have moved without a trace in a compressed frame.
+    double hiddenShift = 0;
+    /// The share of its detail that repeats the frame before it, bit for bit.
+    double repeated = 0;
+    /// The mean difference from that frame, in grey levels.
+    double change = 0;
+    /// What `MatchStep` gave for it and the frame of the time `stepStart`, unless that is 0.
+    std::optional<Registration> step;
+    Ticks stepStart = 0;
+};
+
 /// Prepares frames, and registers pairs of them.
 ///
 /// The working resolution is the full one divided by `Scale`. Homographies between prepared frames
-/// are in its pixels.
+/// are in its pixels. Several threads may prepare and match frames at once.
 class MatchingBase {
 public:
     FrameRect activeArea;
@@ -55,16 +58,21 @@ public:
     double Scale() const { return _scale; }
     FrameRect ScaledActiveArea() const;
 
-    void PrepareFrame(Ticks timestamp, const IImageWrapper& image, PreparedFrame& frame);
+    /// What `PrepareFrame` takes of a frame.
+    tic_grey_image TakeGrey(const IImageWrapper& image) const;
+    /// `last` is that of the frame before it, if that matters.
+    PreparedFrame PrepareFrame(Ticks timestamp, const tic_grey_image& grey,
+                               const tic_grey_image& last = {}) const;
     /// The frame as another sees it. `H` maps into that one, at full resolution.
     PreparedFrame WarpFrame(const PreparedFrame& frame, const Homography& H) const;
 
-    /// The shift from `a` to `b`, if their coarsest levels show a clear one. Evens out the
-    /// brightness of those levels.
-    std::optional<Homography> EstimateShift(const PreparedFrame& a, const PreparedFrame& b) const;
     /// From `a` to `b`, if enough of their corners agree. A guess narrows the search.
     std::optional<Registration> MatchFrames(const PreparedFrame& a, const PreparedFrame& b,
                                             const std::optional<Homography>& guess) const;
+    /// The same for successive frames, with a guess from their coarsest levels.
+    std::optional<Registration> MatchStep(const PreparedFrame& a, const PreparedFrame& b) const {
+        return MatchFrames(a, b, EstimateShift(a, b));
+    }
     /// The same for frames that may lie far apart and be noisy, down to the detail. Their scales
     /// and directions must be alike.
     std::optional<Registration> MatchFar(const PreparedFrame& a, const PreparedFrame& b) const;
@@ -80,9 +88,12 @@ private:
     int detailFactor() const { return workingLevel() > 0 ? 2 : 1; }
     int levelCount() const;
     void BuildMaskPyramid();
-    void compareWithLast(PreparedFrame& frame) const;
+    void compareWithLast(const tic_grey_image& now, const tic_grey_image& last,
+                         PreparedFrame& frame) const;
     /// `finer` is the image's resolution over the working one.
     void stretchContrast(tic_grey_image& image, int finer = 1) const;
+    /// The shift from `a` to `b`, if their coarsest levels show a clear one.
+    std::optional<Homography> EstimateShift(const PreparedFrame& a, const PreparedFrame& b) const;
     /// By all pixels, from a `start` that is good to a few. The uncertainty is infinite where they
     /// do not tell.
     Registration align(const tic_grey_image& a, const tic_grey_image& b, const Homography& start,
@@ -91,8 +102,6 @@ private:
     tic_ipp_size _frameSize;
     double _scale = 1;
     tic_grey_pyramid _maskPyramid;
-    tic_grey_image _workImage;
-    tic_grey_image _lastImage;
 };
 
 /// Deletes the files whose whole name matches a regular expression.

@@ -1,3 +1,5 @@
+#include <deque>
+#include <future>
 #include <map>
 #include <ranges>
 #include <span>
@@ -6,6 +8,7 @@
 #include "core/src/vision/mosaic/video/tracking/KeyFrameChain.h"
 #include "core/src/vision/mosaic/video/tracking/VMatchingAlgo.h"
 #include "libs/numerics/timing/Timer.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Tarrow {
 namespace {
@@ -64,6 +67,47 @@ private:
     int _outOfOrder = 0;
 };
 
+/// Prepares frames on other threads, each with its step from the one before, while the caller reads
+/// the next ones. They join the chain in order.
+class FrameFeed {
+public:
+    FrameFeed(const MatchingBase& matching, KeyFrameChain& chain)
+        : _matching(matching), _chain(chain) {}
+
+    void add(Ticks timestamp, const tic_grey_image& grey) {
+        if (_coming.size() == _most) addFirst();
+        // Where no thread can be had, `get` does the work.
+        const std::shared_future<PreparedFrame> prepared =
+            std::async([=, this, last = std::exchange(_lastGrey, grey)] {
+                return _matching.PrepareFrame(timestamp, grey, last);
+            });
+        _coming.push_back(std::async([=, this, last = std::exchange(_last, prepared)] {
+            PreparedFrame frame = prepared.get();
+            if (last.valid()) {
+                frame.step = _matching.MatchStep(last.get(), frame);
+                frame.stepStart = last.get().timestamp;
+            }
+            return frame;
+        }));
+    }
+    void finish() {
+        while (!_coming.empty()) addFirst();
+    }
+
+private:
+    void addFirst() {
+        _chain.add(_coming.front().get());
+        _coming.pop_front();
+    }
+
+    const MatchingBase& _matching;
+    KeyFrameChain& _chain;
+    const std::size_t _most = quarnel::parallel::availableThreads();
+    tic_grey_image _lastGrey;
+    std::shared_future<PreparedFrame> _last;
+    std::deque<std::future<PreparedFrame>> _coming;
+};
+
 class VMotionTracker final : public VMatchingAlgo<IMotionTracker> {
 public:
     VMotionTracker() : VMatchingAlgo("MotionTracker: ") {}
@@ -118,6 +162,7 @@ private:
         _firstTimestamp = frames.timestamp();
 
         KeyFrameChain chain(_matching, ticksPerSecond(), _overlapFrac);
+        FrameFeed feed(_matching, chain);
         int passedOver = 0;
         _timestamps.clear();
         do {
@@ -125,15 +170,14 @@ private:
             if (_endTime != 0 && time > _endTime) break;
             _timestamps.push_back(frames.timestamp());
             if (sizeOf(frames.image()) == _matching.FrameSize()) {
-                PreparedFrame frame;
-                _matching.PrepareFrame(frames.timestamp(), frames.image(), frame);
-                chain.add(frame);
+                feed.add(frames.timestamp(), _matching.TakeGrey(frames.image()));
             } else {
                 ++passedOver;
             }
             if (time > _startTime && time < end) progress((time - _startTime) / (end - _startTime));
             if (takeAbort()) return EAborted;
         } while (frames.next());
+        feed.finish();
         chain.finish();
 
         if (passedOver > 0) log() << "Left out " << passedOver << " frames of another size\n";
