@@ -3,6 +3,7 @@
 #include <Eigen/Cholesky>
 #include <Eigen/Geometry>
 #include <algorithm>
+#include <numeric>
 
 #include "libs/numerics/tnl_median.h"
 
@@ -36,7 +37,8 @@ Relief::Relief(const tbl_scene_euclidean* scene, int pointCount, int viewCount,
 void Relief::update(double usualError) {
     std::vector<double> heights;
     for (int point = 0; point < _pointCount; ++point) heights.push_back(getHeight(point));
-    const double level = tnl_median(heights);
+    // Where their pull on the points is even, or the ground would creep on with each update.
+    const double level = std::accumulate(heights.begin(), heights.end(), 0.0) / _pointCount;
     _plane.w() -= level;
     for (double& height : heights) height = std::abs(height - level);
     _spread = kDeviationsInMedian * tnl_median(heights);
