@@ -75,8 +75,9 @@ void smoothForReduction(Image& image, double reduction) {
     const double sigma = kDeviation * std::sqrt(std::max(reduction * reduction - 1, 0.0));
     constexpr double kLeast = 0.25;  // below which hardly anything changes
     if (sigma < kLeast || image.empty()) return;
-    const cv::Mat pixels = tic_ipp::mat(image);
-    cv::GaussianBlur(pixels, pixels, {}, sigma);
+    // In place, OpenCV would copy the image first.
+    const Image sharp = std::exchange(image, Image(image.width(), image.height()));
+    cv::GaussianBlur(tic_ipp::mat(sharp), tic_ipp::mat(image), {}, sigma);
 }
 
 tic_grey_image makeCentreWeights(int width, int height, int least, int range) {
