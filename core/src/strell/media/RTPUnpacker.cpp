@@ -13,11 +13,9 @@ constexpr std::chrono::milliseconds kLongestDelay{100};
 
 bool isTransportStream(codecs::ByteSpan media) {
     using codecs::mpeg2::TransportPacket;
-    bool sound = !media.empty() && media.size() % TransportPacket::kSize == 0;
-    for (std::size_t at = 0; sound && at < media.size(); at += TransportPacket::kSize) {
-        sound = media[at] == TransportPacket::kSyncByte;
-    }
-    return sound;
+    const std::size_t count = media.size() / TransportPacket::kSize;
+    return count > 0 && media.size() % TransportPacket::kSize == 0 &&
+           codecs::mpeg2::arePackets(media, 0, count);
 }
 
 }  // namespace

@@ -73,18 +73,15 @@ private:
 
     /// Drops input until it starts with a whole packet; false when it runs out first.
     bool synchronize(bool isFlushed) {
-        while (input.size() >= kPacketLength) {
-            const ByteSpan bytes = input.bytes();
-            const bool startsWell = bytes[0] == kSyncByte;
-            if (bytes.size() == kPacketLength) return startsWell && (_isSynchronized || isFlushed);
-
-            const bool nextStartsWell = bytes[kPacketLength] == kSyncByte;
-            if (startsWell && (_isSynchronized || nextStartsWell)) return _isSynchronized = true;
+        while (input.size() > kPacketLength &&
+               !arePackets(input.bytes(), 0, _isSynchronized ? 1 : 2)) {
             // A damaged sync byte costs its packet; anything worse takes a search.
-            _isSynchronized = _isSynchronized && nextStartsWell;
+            _isSynchronized = _isSynchronized && arePackets(input.bytes(), kPacketLength, 1);
             input.dropFront(_isSynchronized ? kPacketLength : 1);
         }
-        return false;
+        _isSynchronized = _isSynchronized || input.size() > kPacketLength;
+        return input.size() >= kPacketLength && arePackets(input.bytes(), 0, 1) &&
+               (_isSynchronized || isFlushed);
     }
 
     void readTime(const TransportPacket& packet) {

@@ -2,43 +2,33 @@
 
 #include <array>
 #include <filesystem>
-#include <span>
 
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "quarnel/base/Logger.h"
 
 namespace quarnel::strell {
 
 namespace {
 
-constexpr std::size_t kTransportPacketLength = 188;
-constexpr unsigned char kSyncByte = 0x47;
+constexpr std::size_t kPacketSize = codecs::mpeg2::TransportPacket::kSize;
 /// So many packets in a row are no coincidence.
 constexpr std::size_t kSurePackets = 5;
 
 /// How many of the last bytes belong to a transport packet that is not whole. None does where the
 /// bytes before are no transport stream.
-std::size_t countPartOfPacket(std::span<const unsigned char> end) {
-    for (std::size_t part = 0; part < std::min(kTransportPacketLength, end.size() + 1); ++part) {
-        std::size_t begin = end.size() - part;
-        if (part != 0 && end[begin] != kSyncByte) continue;
-        std::size_t packets = 0;
-        while (begin >= kTransportPacketLength &&
-               end[begin - kTransportPacketLength] == kSyncByte) {
-            begin -= kTransportPacketLength;
-            ++packets;
-        }
-        if (packets >= kSurePackets || begin == 0) return part;
-    }
-    return 0;
+std::size_t countPartOfPacket(codecs::ByteSpan end) {
+    const std::size_t begin = codecs::mpeg2::findPackets(end, 0, kSurePackets + 1);
+    const bool isSure = begin == 0 || begin + kSurePackets * kPacketSize < end.size();
+    return isSure ? (end.size() - begin) % kPacketSize : 0;
 }
 
 std::size_t countPartOfPacket(const std::string& slicedFile) {
-    std::array<unsigned char, (kSurePackets + 1) * kTransportPacketLength> end;
+    std::array<unsigned char, (kSurePackets + 1) * kPacketSize> end;
     SlicedFile file;
     if (!file.open(slicedFile, SlicedFile::READ)) return 0;
     file.seek(-static_cast<long long>(end.size()), SlicedFile::END);
     const int count = file.read(end.data(), end.size());
-    return countPartOfPacket(std::span(end).first(std::max(count, 0)));
+    return countPartOfPacket(codecs::ByteSpan(end).first(std::max(count, 0)));
 }
 
 bool cutOffEnd(const std::string& slicedFile, unsigned long long count) {

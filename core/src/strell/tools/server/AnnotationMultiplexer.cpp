@@ -36,24 +36,11 @@ std::list<Descriptor> annotationDescriptors() {
     return {registration, metadata};
 }
 
-/// For a block in which `synchronize` has failed: the first position after `from` that later bytes
-/// may yet show to begin a packet.
-std::size_t findPossibleStart(ByteSpan block, std::size_t from) {
-    const auto mayBeSync = [&](std::size_t at) {
-        return at >= block.size() || block[at] == kSyncByte;
-    };
-    std::size_t at = from + 1;
-    while (!mayBeSync(at) || !mayBeSync(at + kPacketSize)) ++at;
-    return at;
-}
-
 }  // namespace
 
 std::optional<std::size_t> synchronize(ByteSpan block, std::size_t from) {
-    for (std::size_t at = from; at + 2 * kPacketSize < block.size(); ++at) {
-        if (block[at] == kSyncByte && block[at + kPacketSize] == kSyncByte) return at;
-    }
-    return std::nullopt;
+    const std::size_t at = findPackets(block, from);
+    return at + 2 * kPacketSize < block.size() ? std::optional(at) : std::nullopt;
 }
 
 std::optional<std::string> AnnotationMultiplexer::initialize() {
@@ -119,7 +106,7 @@ std::size_t AnnotationMultiplexer::multiplex(ByteSpan block, const Position& pos
         }
 
         const auto found = synchronize(block, at);
-        const std::size_t next = found ? *found : findPossibleStart(block, at);
+        const std::size_t next = found ? *found : findPackets(block, at);
         if (found && reverse && at == 0) {
             heldBack = next;
         } else {

@@ -71,7 +71,6 @@ private:
     enum class Slice { AWAITED, NEXT, OPEN };
 
     StatusEnum write(Bytes& out, std::size_t room);
-    bool synchronize();
     TransportPacket next() const;
     bool awaitsAccessPoint() const;
     bool beginsAccessPoint() const;

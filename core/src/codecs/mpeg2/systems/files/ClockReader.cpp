@@ -8,27 +8,16 @@ namespace {
 using namespace mpeg2;
 
 constexpr std::size_t kPacketSize = TransportPacket::kSize;
-/// How far the packets are looked for on either side of a place.
-constexpr std::uint64_t kReach = 3 * kPacketSize;
-
-/// Where the packets begin: the first place at which three follow each other.
-std::size_t findPackets(ByteSpan bytes) {
-    const auto mayBegin = [&](std::size_t at) {
-        return at >= bytes.size() || bytes[at] == TransportPacket::kSyncByte;
-    };
-    std::size_t begin = 0;
-    while (!mayBegin(begin) || !mayBegin(begin + kPacketSize) ||
-           !mayBegin(begin + 2 * kPacketSize)) {
-        ++begin;
-    }
-    return begin;
-}
+/// So many must follow each other.
+constexpr std::size_t kSurePackets = 3;
+/// How far they are looked for on either side of a place.
+constexpr std::uint64_t kReach = kSurePackets * kPacketSize;
 
 /// Moves `from` to the edge of a packet, so that none is cut between two chunks.
 std::uint64_t align(ByteSource& source, std::uint64_t from, DirectionEnum direction) {
     from = std::min(from, source.size());
     const std::uint64_t begin = from - std::min(from, kReach);
-    const std::size_t phase = findPackets(source.read(begin, 2 * kReach));
+    const std::size_t phase = findPackets(source.read(begin, 2 * kReach), 0, kSurePackets);
     const std::uint64_t beyond = (from - begin + kPacketSize - phase % kPacketSize) % kPacketSize;
     if (direction == DirectionEnum::REVERSE || beyond == 0) return from - std::min(beyond, from);
     return from + kPacketSize - beyond;
@@ -57,7 +46,8 @@ std::optional<Timeline::Packet> ClockReader::next(std::uint64_t limit) {
 
 void ClockReader::scan(const Chunk& chunk) {
     const ByteSpan bytes = chunk.bytes;
-    for (std::size_t at = findPackets(bytes); at + kPacketSize <= bytes.size(); at += kPacketSize) {
+    for (std::size_t at = findPackets(bytes, 0, kSurePackets); at + kPacketSize <= bytes.size();
+         at += kPacketSize) {
         const TransportPacket packet(bytes.subspan(at).first<kPacketSize>());
         if (!packet.hasSyncByte() || _pid.value_or(packet.pid()) != packet.pid()) continue;
         const auto ticks = readClockReference(packet);

@@ -35,16 +35,9 @@ public:
         // With a packet more on either side, the first and the last can be told.
         const std::size_t before = std::min<std::uint64_t>(offset, kPacketSize);
         Bytes bytes = _source->read(offset - before, before + length + kPacketSize);
-        const auto isSync = [&](std::size_t at) {
-            return at >= bytes.size() || bytes[at] == TransportPacket::kSyncByte;
-        };
-        for (std::size_t at = 0; at + 2 < bytes.size();) {
-            if (isSync(at) && isSync(at + kPacketSize)) {
-                changePID(&bytes[at], offset - before + at);
-                at += kPacketSize;
-            } else {
-                ++at;
-            }
+        for (std::size_t at = findPackets(bytes); at + 2 < bytes.size();
+             at = findPackets(bytes, at + kPacketSize)) {
+            changePID(&bytes[at], offset - before + at);
         }
         bytes.erase(bytes.begin(), bytes.begin() + std::min(before, bytes.size()));
         bytes.resize(std::min(bytes.size(), length));

@@ -9,20 +9,16 @@
 namespace quarnel::codecs {
 namespace {
 
-using mpeg2::TransportPacket;
+using namespace mpeg2;
 
 constexpr std::size_t kSyncRun = 5;
 constexpr std::size_t kHeaderWindow = 14;
 
 /// Whether packets begin every `spacing` bytes. Fewer than `kSyncRun` spacings have none.
 bool hasPackets(ByteSpan bytes, std::size_t spacing) {
-    if (bytes.size() < kSyncRun * spacing) return false;
-    for (std::size_t phase = 0; phase < spacing; ++phase) {
-        std::size_t run = 0;
-        while (run < kSyncRun && bytes[phase + run * spacing] == TransportPacket::kSyncByte) ++run;
-        if (run == kSyncRun) return true;
-    }
-    return false;
+    const std::size_t length = kSyncRun * spacing;
+    return bytes.size() >= length &&
+           findPackets(bytes.first(length), 0, kSyncRun, spacing) < spacing;
 }
 
 bool isPESHeader(ByteSpan w, unsigned int length) {

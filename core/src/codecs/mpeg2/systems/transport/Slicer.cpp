@@ -217,13 +217,13 @@ Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
     if (!_initialized) return NOT_INITIALIZED;
     if (!_program.packets.empty() && !_videoPID) return UNSUPPORTED_VIDEO;
 
-    for (bool inStep = synchronize(); inStep && _input.size() - _position >= kPacketSize;) {
+    _position = findPackets(_input, _position);
+    while (_input.size() - _position >= kPacketSize) {
         if (out.size() + getRoomNeeded() > room) {
             return out.empty() ? INVALID_ARGUMENTS : NEED_MORE_DATA;
         }
         if (_input[_position] != TransportPacket::kSyncByte) {
-            _position += kPacketSize;
-            inStep = synchronize();
+            _position = findPackets(_input, _position + kPacketSize);
             continue;
         }
         if (next().pid() == _videoPID) {
@@ -241,16 +241,6 @@ Slicer::StatusEnum Slicer::write(Bytes& out, std::size_t room) {
         process(packet, out);
     }
     return NEED_MORE_DATA;
-}
-
-bool Slicer::synchronize() {
-    const auto isSync = [&](std::size_t at) {
-        return at == _input.size() || _input[at] == TransportPacket::kSyncByte;
-    };
-    for (; _input.size() - _position >= kPacketSize; ++_position) {
-        if (isSync(_position) && isSync(_position + kPacketSize)) return true;
-    }
-    return false;
 }
 
 TransportPacket Slicer::next() const {

@@ -69,4 +69,20 @@ private:
     std::span<const std::uint8_t, kSize> _bytes;
 };
 
+/// Whether `count` packets follow each other from `at` on, as far as the bytes reach. Some files
+/// have a wider `spacing`.
+inline bool arePackets(ByteSpan bytes, std::size_t at, std::size_t count,
+                       std::size_t spacing = TransportPacket::kSize) {
+    const std::size_t end = std::min(at + count * spacing, bytes.size());
+    while (at < end && bytes[at] == TransportPacket::kSyncByte) at += spacing;
+    return at >= end;
+}
+
+/// The first such place; the end of the bytes, if there is none before.
+inline std::size_t findPackets(ByteSpan bytes, std::size_t from = 0, std::size_t count = 2,
+                               std::size_t spacing = TransportPacket::kSize) {
+    while (!arePackets(bytes, from, count, spacing)) ++from;
+    return from;
+}
+
 }  // namespace quarnel::codecs::mpeg2

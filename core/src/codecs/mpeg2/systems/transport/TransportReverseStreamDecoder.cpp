@@ -87,13 +87,13 @@ private:
 
     /// Brings a whole packet to the back of the input, if there is one.
     bool synchronize() {
-        const auto syncByteAt = [&](std::size_t fromEnd) {
-            return _input.bytes().last(fromEnd)[0] == TransportPacket::kSyncByte;
+        const auto endsWith = [&](std::size_t count) {
+            return arePackets(_input.bytes().last(count * kSize), 0, count);
         };
         if (_input.size() < kSize) return false;
-        _synchronized = _synchronized && syncByteAt(kSize);
+        _synchronized = _synchronized && endsWith(1);
         while (!_synchronized && _input.size() >= 2 * kSize) {
-            _synchronized = syncByteAt(kSize) && syncByteAt(2 * kSize);
+            _synchronized = endsWith(2);
             if (!_synchronized) retreat(1);
         }
         return _synchronized;

@@ -71,11 +71,9 @@ private:
             advance(kSize);
             _synchronized = false;
         }
-        while (!_synchronized && _input.size() > kSize) {
-            const ByteSpan bytes = _input.bytes();
-            _synchronized = bytes[0] == TransportPacket::kSyncByte &&
-                            bytes[kSize] == TransportPacket::kSyncByte;
-            if (!_synchronized) advance(1);
+        if (!_synchronized) {
+            advance(findPackets(_input.bytes()));
+            _synchronized = _input.size() > kSize;
         }
         return _synchronized && _input.size() >= kSize;
     }
