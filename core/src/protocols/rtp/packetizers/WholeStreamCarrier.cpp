@@ -38,8 +38,9 @@ public:
 
     Status packetize(RTPPacket& packet, std::string& stream, bool isFlushed) override {
         while ((isTimeless() || _pending.size() < kPayloadLength) && synchronize(isFlushed)) {
-            const ByteSpan transportPacket = input.bytes().first(kPacketLength);
-            readTime(TransportPacket(transportPacket.first<kPacketLength>()));
+            const auto transportPacket = input.bytes().first<kPacketLength>();
+            const auto time = _clock.follow(TransportPacket(transportPacket), _video);
+            if (time) _timestamp = static_cast<std::uint32_t>(time->ticks);
             _pending.append(transportPacket);
             input.dropFront(kPacketLength);
         }
@@ -84,22 +85,10 @@ private:
                (_isSynchronized || isFlushed);
     }
 
-    void readTime(const TransportPacket& packet) {
-        setTime(_clock.addPacket(packet));
-        const auto picture = PictureTime::read(packet);
-        if (!picture || !picture->isVideo) return;
-        if (!_videoPID) _videoPID = packet.pid();
-        if (_videoPID == packet.pid()) setTime(_clock.addPicture(packet.pid(), picture->pts));
-    }
-
-    void setTime(const std::optional<StreamClock::Time>& time) {
-        if (time) _timestamp = static_cast<std::uint32_t>(time->ticks);
-    }
-
     std::string _name;
     unsigned short _clockPID;
     StreamClock _clock;
-    std::optional<unsigned short> _videoPID;  ///< Whose pictures tell the time without a clock.
+    StreamChoice _video;  ///< Whose pictures tell the time without a clock.
     std::uint16_t _sequenceNumber;
     std::optional<std::uint32_t> _timestamp;
     bool _isSynchronized = false;

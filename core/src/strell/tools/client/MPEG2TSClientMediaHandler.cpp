@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "core/src/codecs/mpeg2/systems/transport/StreamChoice.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
-#include "core/src/strell/tools/demultiplexing/StreamChoice.h"
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
 #include "quarnel/codecs/mpeg2/systems/TransportReverseStreamDecoder.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
@@ -34,8 +34,8 @@ struct MPEG2TSClientMediaHandler::Streams {
     codecs::mpeg2::TransportReverseStreamDecoder reverseDecoder;
     TransportReader forward;
     TransportReader reverse;
-    StreamChoice video;
-    StreamChoice audio;
+    codecs::mpeg2::StreamChoice video;
+    codecs::mpeg2::StreamChoice audio;
 };
 
 MPEG2TSClientMediaHandler::MPEG2TSClientMediaHandler(codecs::VideoDecoder* videoDecoder,

@@ -19,20 +19,21 @@ unsigned int toRate(double bytes, Seconds time) {
 
 }  // namespace
 
-void ByteRateEstimator::addTime(std::uint64_t ticks) {
+void ByteRateEstimator::addTime(const codecs::mpeg2::StreamClock::Time& time) {
+    if (time.start) {
+        _run.clock = codecs::MediaClock(std::chrono::round<codecs::MediaClock::Ticks>(_run.latest));
+        addTime({*time.start});
+    }
+    const std::uint64_t ticks = _isReverse ? -time.ticks : time.ticks;
     _run.isTimed = true;
-    _run.latest = _run.clock.advance(static_cast<std::uint32_t>(_isReverse ? -ticks : ticks));
+    _run.latest = _run.clock.advance(static_cast<std::uint32_t>(ticks));
 }
 
 void ByteRateEstimator::addPacket(const codecs::mpeg2::PESPacket& packet) {
     if (!packet.hasPresentationTimestamp() || (_hasVideo && !packet.isVideo())) return;
     // The times so far were not those of pictures.
     if (packet.isVideo() && !std::exchange(_hasVideo, true)) restart();
-    addTime(packet.getPresentationTimestamp());
-}
-
-void ByteRateEstimator::changeClock() {
-    _run.clock = codecs::MediaClock(std::chrono::round<codecs::MediaClock::Ticks>(_run.latest));
+    addTime({packet.getPresentationTimestamp()});
 }
 
 void ByteRateEstimator::addBlock(unsigned int length, Clock::time_point now) {

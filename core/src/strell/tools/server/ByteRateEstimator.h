@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 
+#include "core/src/codecs/mpeg2/systems/transport/StreamClock.h"
 #include "core/src/codecs/stream/MediaClock.h"
 #include "quarnel/codecs/mpeg2/systems/PESPacket.h"
 #include "quarnel/strell/protocol/MediaSource.h"
@@ -18,12 +19,10 @@ class ByteRateEstimator {
 public:
     using Clock = std::chrono::steady_clock;
 
-    /// Takes the times of a stream by one clock of 90 kHz.
-    void addTime(std::uint64_t ticks);
+    /// Takes the times of a stream. What a new clock shows first means the latest time so far.
+    void addTime(const codecs::mpeg2::StreamClock::Time& time);
     /// Takes every PES packet instead. Until there is video, which then tells the time, all do.
     void addPacket(const codecs::mpeg2::PESPacket& packet);
-    /// The next time is that of another clock, and means the latest one so far.
-    void changeClock();
     /// How much media has begun since the last block.
     std::chrono::duration<double> timeSinceBlock() const { return _run.latest - _run.reached; }
     /// Follows the times of each block.

@@ -1,23 +1,27 @@
 #include "quarnel/strell/tools/MPEG2TSMediaProcessor.h"
 
 #include <algorithm>
+#include <chrono>
 #include <climits>
 #include <utility>
 
-#include "core/src/strell/tools/demultiplexing/StreamChoice.h"
 #include "core/src/strell/tools/demultiplexing/TransportReader.h"
 #include "core/src/strell/tools/server/AnnotationMultiplexer.h"
 #include "core/src/strell/tools/server/ByteRateEstimator.h"
 #include "core/src/strell/tools/server/PTSLookup.h"
-#include "core/src/strell/tools/server/TransportTimeline.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
 
 namespace quarnel::strell::tools {
 
+using namespace codecs::mpeg2;
+using codecs::ByteSpan;
+
 namespace {
 
 constexpr char kClassName[] = "MPEG2TSMediaProcessor";
+constexpr std::size_t kPacketSize = TransportPacket::kSize;
+constexpr std::chrono::milliseconds kMoment{100};
 
 }  // namespace
 
@@ -26,16 +30,43 @@ struct MPEG2TSMediaProcessor::Parts {
           const std::vector<unsigned short>& pids)
         : annotations(deliverers, pids) {}
 
+    /// Takes the next piece of `block`, in reverse off its end, and gives its length. It ends where
+    /// a moment has passed, so that little media comes before its time, however sparse it is.
+    std::size_t takePiece(ByteSpan block, MediaSource::DirectionEnum direction) {
+        const bool isReverse = direction == MediaSource::REVERSE;
+        const std::size_t size = block.size();
+        const std::size_t begin =
+            synchronize(block, 0).value_or(isReverse ? size % kPacketSize : 0);
+        const std::size_t count = (size - begin) / kPacketSize;
+        // Parts of packets are left for the next block.
+        std::size_t length = isReverse ? size - begin : begin + count * kPacketSize;
+        for (std::size_t index = 0; index < count; ++index) {
+            const std::size_t at = begin + (isReverse ? count - 1 - index : index) * kPacketSize;
+            const TransportPacket packet(block.subspan(at).first<kPacketSize>());
+            const auto time =
+                packet.hasSyncByte() ? clock.follow(packet, video, isReverse) : std::nullopt;
+            if (time) rate.addTime(*time);
+            // The media before a time is due by then; in reverse, that from there on.
+            const std::size_t due = isReverse ? size - at : at;
+            if (due > 0 && rate.timeSinceBlock() >= kMoment) {
+                length = due;
+                break;
+            }
+        }
+        if (length > 0) rate.addBlock(static_cast<unsigned int>(length));
+        return length;
+    }
+
     /// Appends media that ends at `offset`, with the annotations that are due. Returns how much of
     /// it is used up.
-    std::size_t send(codecs::ByteSpan media, unsigned long long offset,
+    std::size_t send(ByteSpan media, unsigned long long offset,
                      MediaSource::DirectionEnum direction, Buffer& output) {
         if (!annotations.hasDeliverers()) {
             codecs::appendBytes(output, media);
             return media.size();
         }
-        return annotations.multiplex(
-            media, {offset, direction, timeline.lastPTS(), rate.byteRate()}, output);
+        return annotations.multiplex(media, {offset, direction, clock.lastPTS(), rate.byteRate()},
+                                     output);
     }
 
     /// For the bytes that were sent last. The annotations among them take no time from the media.
@@ -49,9 +80,9 @@ struct MPEG2TSMediaProcessor::Parts {
     AnnotationMultiplexer annotations;
     ByteRateEstimator rate;
     StreamChoice video;
-    TransportTimeline timeline{rate, video};
+    StreamClock clock;
     PTSLookup lookup{"PTS"};
-    codecs::mpeg2::TransportStreamDecoder decoder;
+    TransportStreamDecoder decoder;
     TransportReader reader{decoder,
                            {.packet = [](auto&, auto) {},
                             .associations = [](auto&) {},
@@ -94,7 +125,7 @@ bool MPEG2TSMediaProcessor::initialize() {
 void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int length,
                                          unsigned long long offset, unsigned int& lengthRead,
                                          Buffer& output, unsigned int& mediaByteRate) {
-    const codecs::ByteSpan block(data, length);
+    const ByteSpan block(data, length);
     const bool forward = _direction == MediaSource::FORWARD;
     if (forward && length > _carried) readTables(block.subspan(_carried));
     _offset = offset;
@@ -102,7 +133,7 @@ void MPEG2TSMediaProcessor::processMedia(const unsigned char* data, unsigned int
     const bool aligns = std::exchange(_atStart, false) && forward;
     const std::size_t begin = aligns ? synchronize(block, 0).value_or(0)
                                      : std::min<std::size_t>(std::exchange(_finished, 0), length);
-    const std::size_t taken = _parts->timeline.takePiece(block.subspan(begin), _direction);
+    const std::size_t taken = _parts->takePiece(block.subspan(begin), _direction);
     const std::size_t left = length - begin - taken;
     const unsigned int lengthBefore = output.getLength();
     const std::size_t used =
@@ -133,7 +164,7 @@ void MPEG2TSMediaProcessor::acquiredArchive(ArchiveInformation& archive,
     _parts->lookup.setArchive(archive.getFilename());
     _parts->rate = {};
     _parts->video.forgetDetected();
-    _parts->timeline.restart();
+    _parts->clock = StreamClock();
     _parts->reader.reset();
     _direction = MediaSource::FORWARD;
     _offset = archive.getOffset();
@@ -146,7 +177,7 @@ void MPEG2TSMediaProcessor::mediaAcquisitionDirectionSet(MediaSource::DirectionE
     if (std::exchange(_direction, direction) == direction) return;
     _parts->annotations.turn();
     _parts->rate.turn(direction);
-    _parts->timeline.restart();
+    _parts->clock = StreamClock();
     _parts->reader.reset();
     _carried = 0;
     _finished = 0;

@@ -24,15 +24,22 @@ std::optional<std::uint64_t> readClockReference(const TransportPacket& packet) {
     return hasReference ? std::optional(base) : std::nullopt;
 }
 
-std::optional<PictureTime> PictureTime::read(const TransportPacket& packet) {
+std::optional<StreamClock::Time> StreamClock::follow(const TransportPacket& packet,
+                                                     StreamChoice& video, bool isReverse) {
+    const auto time = addPacket(packet, isReverse);
     if (!packet.startsUnit() || bytes::ByteReader(packet.payload()).u24() != kStartCodePrefix) {
-        return std::nullopt;
+        return time;
     }
     Buffer header(TransportPacket::kSize);
     appendBytes(header, packet.payload());
     PESPacket picture(nullptr);
-    if (!picture.setHeader(&header) || !picture.hasPresentationTimestamp()) return std::nullopt;
-    return PictureTime{picture.getPresentationTimestamp(), picture.isVideo()};
+    if (!picture.setHeader(&header) || !picture.hasPresentationTimestamp() ||
+        !video.claims(packet.pid(), picture.isVideo())) {
+        return time;
+    }
+    _lastPTS = picture.getPresentationTimestamp();
+    const auto shown = addPicture(packet.pid(), _lastPTS, isReverse);
+    return shown ? shown : time;
 }
 
 std::optional<StreamClock::Time> StreamClock::addPacket(const TransportPacket& packet,
@@ -42,17 +49,17 @@ std::optional<StreamClock::Time> StreamClock::addPacket(const TransportPacket& p
 }
 
 std::optional<StreamClock::Time> StreamClock::add(const Reading& reading, bool isReverse) {
-    if (!_last) return follow(reading, reading.ticks);
+    if (!_last) return change(reading, reading.ticks);
     const auto ticksSince = [&](std::uint64_t earlier) {
         return (isReverse ? -1 : 1) * distanceBetween(earlier, reading.ticks);
     };
     // A program clock is better than pictures, unless it still stands.
     const bool isBetter = _last->isPicture() && !reading.isPicture();
-    if (isBetter && reading != _standing) return follow(reading, reading.ticks);
+    if (isBetter && reading != _standing) return change(reading, reading.ticks);
     if (reading.source == _last->source) {
         const std::int64_t passed = ticksSince(_last->ticks);
         // Pictures are reordered; a clock is set back.
-        if (passed < 0 && !reading.isPicture()) return follow(reading, reading.ticks);
+        if (passed < 0 && !reading.isPicture()) return change(reading, reading.ticks);
         if (passed != 0) _rivals.clear();
         _last = reading;
         return Time{reading.ticks, std::nullopt};
@@ -62,10 +69,10 @@ std::optional<StreamClock::Time> StreamClock::add(const Reading& reading, bool i
     if (passed < 0) start = reading.ticks;
     if (passed < kPatience) return std::nullopt;
     _standing = _last;
-    return follow(reading, start);
+    return change(reading, start);
 }
 
-StreamClock::Time StreamClock::follow(const Reading& reading, std::uint64_t start) {
+StreamClock::Time StreamClock::change(const Reading& reading, std::uint64_t start) {
     _last = reading;
     _rivals.clear();
     return {reading.ticks, start};

@@ -3,20 +3,13 @@
 #include <map>
 #include <optional>
 
+#include "core/src/codecs/mpeg2/systems/transport/StreamChoice.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 
 namespace quarnel::codecs::mpeg2 {
 
 /// The base of the program clock reference in a transport packet.
 std::optional<std::uint64_t> readClockReference(const TransportPacket& packet);
-
-/// The PTS and the kind of the PES packet that begins in a transport packet.
-struct PictureTime {
-    std::uint64_t pts;
-    bool isVideo;
-
-    static std::optional<PictureTime> read(const TransportPacket& packet);
-};
 
 /// Tells the time by the packets of a transport stream. A program clock goes on when the camera
 /// pauses, and without one. Where none does, as in a damaged stream, the pictures tell it.
@@ -35,11 +28,18 @@ public:
         if (pid) _last = Reading{*pid, 0};
     }
 
-    /// Each gives the time where that is news. `isReverse` says that the last packets come first.
+    // Each gives the time where that is news. `isReverse` says that the last packets come first.
+
+    /// By a program clock and the pictures of `video`.
+    std::optional<Time> follow(const TransportPacket& packet, StreamChoice& video,
+                               bool isReverse = false);
+    /// By a program clock alone.
     std::optional<Time> addPacket(const TransportPacket& packet, bool isReverse = false);
     std::optional<Time> addPicture(std::uint16_t pid, std::uint64_t pts, bool isReverse = false) {
         return add({kPictures | pid, pts}, isReverse);
     }
+    /// Of the last picture; 0 before the first.
+    std::uint64_t lastPTS() const { return _lastPTS; }
 
 private:
     static constexpr std::uint32_t kPictures = 1 << 16;
@@ -53,11 +53,12 @@ private:
     };
 
     std::optional<Time> add(const Reading& reading, bool isReverse);
-    Time follow(const Reading& reading, std::uint64_t start);
+    Time change(const Reading& reading, std::uint64_t start);
 
     std::optional<Reading> _last;                    ///< Of the clock that is followed.
     std::optional<Reading> _standing;                ///< The last one of a clock that was given up.
     std::map<std::uint32_t, std::uint64_t> _rivals;  ///< The first times of others since `_last`.
+    std::uint64_t _lastPTS = 0;
 };
 
 }  // namespace quarnel::codecs::mpeg2

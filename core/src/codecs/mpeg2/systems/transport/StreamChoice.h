@@ -4,7 +4,7 @@
 
 #include "quarnel/codecs/mpeg2/systems/ProgramMapTable.h"
 
-namespace quarnel::strell::tools {
+namespace quarnel::codecs::mpeg2 {
 
 /// The PID of the stream that is played or timed: a given one, or else the first of the right kind.
 class StreamChoice {
@@ -26,7 +26,7 @@ public:
 
     /// Lets go of a detected stream when its program lists it no more, as where another recording
     /// was joined on.
-    void follow(const codecs::mpeg2::ProgramMapTable& program) {
+    void follow(const ProgramMapTable& program) {
         unsigned short pid = 0;
         unsigned char type = 0;
         if (!get(pid) || !program.getCurrentNextIndicator()) return;
@@ -57,4 +57,4 @@ private:
     int _program = kUnknown;
 };
 
-}  // namespace quarnel::strell::tools
+}  // namespace quarnel::codecs::mpeg2
