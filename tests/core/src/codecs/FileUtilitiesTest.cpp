@@ -644,7 +644,7 @@ TEST(TimeSearch, FindsATimeInADayOfRunsByLookingAtFewPackets) {
                     ++looks;
                     const std::uint64_t picture = (offset + kLength - 1) / kLength;
                     if (picture >= kPictures) return std::nullopt;
-                    return TimeSearch::Packet{timeOf(picture), picture * kLength};
+                    return TimeSearch::Packet{0, timeOf(picture), picture * kLength};
                 },
                 kPictures* kLength, timeOf(sought));
             const auto found = search.find(start * kLength);

@@ -351,12 +351,11 @@ bool SystemUtilities::findNearest(std::uint64_t& offset, std::uint64_t& pts, std
     if (!_initialized) return false;
     const auto source = ByteSource::interruptible(openForSearch(), isInterrupted);
     std::uint64_t left = kLongestGap;
-    const auto probe = [&](std::uint64_t from) -> std::optional<TimeSearch::Packet> {
+    const auto probe = [&](std::uint64_t from) {
         TimeScanner scanner(*this, source, from, FORWARD, timeline);
         const auto packet = scanner.next(left);
         left -= std::min(left, scanner.amountRead());
-        if (!packet) return std::nullopt;
-        return TimeSearch::Packet{packet->shown, packet->offset};
+        return packet;
     };
     const auto near =
         TimeSearch(probe, source->size(), target).find(std::min(start, source->size()));

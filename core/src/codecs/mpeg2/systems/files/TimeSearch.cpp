@@ -22,7 +22,7 @@ std::optional<TimeSearch::Packet> TimeSearch::find(std::uint64_t start) {
         here = probe(start);
     }
     if (!here) return std::nullopt;
-    if (here->pts <= _target) {
+    if (here->shown <= _target) {
         climb(*here);
     } else {
         descend(*here);
@@ -36,15 +36,15 @@ void TimeSearch::searchParts() {
     for (std::uint64_t part = 1; low && part <= kParts && !isFound(); ++part) {
         const std::uint64_t end = _fileLength / kParts * part;
         const auto high = probe(end);
-        const bool isRising = high && high->pts >= low->pts;
-        if (low->pts <= _target && !(isRising && high->pts < _target)) climb(*low, end);
-        if (high && !isRising && high->pts >= _target) descend(*high, low->offset);
+        const bool isRising = high && high->shown >= low->shown;
+        if (low->shown <= _target && !(isRising && high->shown < _target)) climb(*low, end);
+        if (high && !isRising && high->shown >= _target) descend(*high, low->offset);
         low = high;
     }
 }
 
 std::uint64_t TimeSearch::distanceOf(const Packet& packet) const {
-    return std::max(packet.pts, _target) - std::min(packet.pts, _target);
+    return std::max(packet.shown, _target) - std::min(packet.shown, _target);
 }
 
 bool TimeSearch::isFound() const {
@@ -60,11 +60,11 @@ std::optional<TimeSearch::Packet> TimeSearch::probe(std::uint64_t offset) {
 }
 
 bool TimeSearch::isClimbing(const Packet& low, const std::optional<Packet>& next) const {
-    return next && next->pts <= _target && next->pts + kNear >= low.pts;
+    return next && next->shown <= _target && next->shown + kNear >= low.shown;
 }
 
 bool TimeSearch::isDescending(const Packet& high, const std::optional<Packet>& next) const {
-    return next && next->pts >= _target && next->pts <= high.pts + kNear;
+    return next && next->shown >= _target && next->shown <= high.shown + kNear;
 }
 
 void TimeSearch::climb(Packet low) {

@@ -4,16 +4,15 @@
 #include <functional>
 #include <optional>
 
+#include "core/src/codecs/mpeg2/systems/files/Timeline.h"
+
 namespace quarnel::codecs {
 
 /// Finds a time among the packets of a file by looking at few of them. The times rise, but for the
 /// reordering of pictures, until they fall back or jump where a recording was interrupted.
 class TimeSearch {
 public:
-    struct Packet {
-        std::uint64_t pts;
-        std::uint64_t offset;
-    };
+    using Packet = Timeline::Packet;
     /// Gives the first packet from an offset on; null when there is none.
     using Probe = std::function<std::optional<Packet>(std::uint64_t offset)>;
 
