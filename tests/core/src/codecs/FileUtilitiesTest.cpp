@@ -398,7 +398,7 @@ TEST(SystemUtilities, FindsTimesOfSoundWhereThereIsNoVideo) {
     const test::Clip clip({.video = "", .audio = "mp2", .frames = 100});
     SystemUtilities file;
     EXPECT_FALSE(file.initialize(clip.path(), false));
-    ASSERT_TRUE(file.initializeAnyStream(clip.path(), false));
+    ASSERT_TRUE(initializeAnyStream(file, clip.path(), false, nullptr));
     const auto packets = test::probePackets(clip.path(), "a:0");
     ASSERT_FALSE(packets.empty());
     for (const auto& packet : packets) {
@@ -426,7 +426,7 @@ TEST(SystemUtilities, FindsTimesByTheClockWhereNoStreamHasAny) {
     }
     const test::Clip clip(stream);
     SystemUtilities file;
-    ASSERT_TRUE(file.initializeAnyStream(clip.path(), false));
+    ASSERT_TRUE(initializeAnyStream(file, clip.path(), false, nullptr));
     double seconds = 0;
     EXPECT_TRUE(file.getDuration(seconds));
     EXPECT_DOUBLE_EQ(seconds, (kReferences - 1) * 0.1);

@@ -14,7 +14,7 @@ bool MPEG2TSPacketizer::initialize(const std::string& filename, bool sliced,
     std::mt19937 random(_seed);
     _ssrc = static_cast<std::uint32_t>(random());
     _flushed = false;
-    if (!_file.initializeAnyStream(filename, sliced) ||
+    if (!initializeAnyStream(_file, filename, sliced, nullptr) ||
         _file.getSystemType() != codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM) {
         return false;
     }

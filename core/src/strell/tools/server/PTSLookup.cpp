@@ -29,7 +29,7 @@ std::optional<std::string> PTSLookup::handleGetPTSOffset(Command& command,
                                                          unsigned long long start) {
     const auto isInterrupted = [&] { return command.isAbandoned(); };
     if (!_utilities.isInitialized() &&
-        !_utilities.initializeAnyStream(_filename, true, isInterrupted)) {
+        !initializeAnyStream(_utilities, _filename, true, isInterrupted)) {
         return "System utilities failed to initialize.";
     }
     if (!command.getPayload()) return "Command payload is NULL.";

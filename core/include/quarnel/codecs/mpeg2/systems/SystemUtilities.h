@@ -47,11 +47,6 @@ public:
     /// after `isInterrupted` has become true.
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted = nullptr);
-    /// The same, but where a transport stream does not soon have video, its first other stream with
-    /// times, such as sound or metadata, stands for that in all that follows. Where none has times,
-    /// the program clock does, at the packets that carry it.
-    bool initializeAnyStream(const std::string& filename, bool sliced,
-                             const std::function<bool()>& isInterrupted = nullptr);
     bool isInitialized() const { return _initialized; }
     void reset() { *this = SystemUtilities(); }
 
@@ -110,6 +105,11 @@ private:
     };
     class TimeScanner;
 
+    /// For the server and the packetizer: where a transport stream does not soon have video, its
+    /// first other stream with times, such as sound or metadata, stands for that in all that
+    /// follows. Where none has times, the program clock does, at the packets that carry it.
+    friend bool initializeAnyStream(SystemUtilities& file, const std::string& filename, bool sliced,
+                                    const std::function<bool()>& isInterrupted);
     bool initialize(const std::string& filename, bool sliced,
                     const std::function<bool()>& isInterrupted, bool needsVideo);
     bool followTimes(const std::shared_ptr<ByteSource>& source);

@@ -29,9 +29,6 @@ constexpr std::uint64_t kLongestTableInterval = 64 << 20;
 /// Pictures come as often, unless there is no video.
 constexpr std::uint64_t kLongestPictureInterval = kLongestTableInterval;
 
-/// Marks a clock's PID, which has 13 bits, in the serial form.
-constexpr unsigned short kClockMark = 0x8000;
-
 /// Whether a demultiplexer gets anything out of the whole pieces among the bytes.
 bool demultiplexes(ByteSpan bytes, SystemUtilities::SystemTypeEnum type) {
     const auto start = [&](auto& demultiplexer, std::size_t piece) {
@@ -183,9 +180,9 @@ bool SystemUtilities::initialize(const std::string& filename, bool sliced,
     return initialize(filename, sliced, isInterrupted, true);
 }
 
-bool SystemUtilities::initializeAnyStream(const std::string& filename, bool sliced,
-                                          const std::function<bool()>& isInterrupted) {
-    return initialize(filename, sliced, isInterrupted, false);
+bool initializeAnyStream(SystemUtilities& file, const std::string& filename, bool sliced,
+                         const std::function<bool()>& isInterrupted) {
+    return file.initialize(filename, sliced, isInterrupted, false);
 }
 
 /// Follows the first stream of any kind with times, or else the program clock.
@@ -419,10 +416,9 @@ bool SystemUtilities::getSeconds(double& seconds, std::uint64_t& offset, std::ui
 }
 
 bool SystemUtilities::serialize(Serializer& serializer) const {
-    const unsigned short pid = _followsClock ? _videoPID | kClockMark : _videoPID;
     return _initialized &&
-           serializer.serializeAll(_filename, _sliced, static_cast<unsigned int>(_systemType), pid,
-                                   _firstPTS, _firstOffset) &&
+           serializer.serializeAll(_filename, _sliced, static_cast<unsigned int>(_systemType),
+                                   _videoPID, _firstPTS, _firstOffset) &&
            writeRecords(serializer, _discontinuities, &Discontinuity::delta,
                         &Discontinuity::offset);
 }
@@ -434,8 +430,6 @@ bool SystemUtilities::deserialize(Deserializer& deserializer) {
         deserializer.deserializeAll(_videoPID, _firstPTS, _firstOffset) &&
         readRecords(deserializer, _discontinuities, &Discontinuity::delta, &Discontinuity::offset);
     if (!_initialized) reset();
-    _followsClock = _videoPID & kClockMark;
-    _videoPID &= ~kClockMark;
     return _initialized;
 }
 
