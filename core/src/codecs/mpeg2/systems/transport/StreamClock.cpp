@@ -26,7 +26,8 @@ std::optional<std::uint64_t> readClockReference(const TransportPacket& packet) {
 
 std::optional<StreamClock::Time> StreamClock::follow(const TransportPacket& packet,
                                                      StreamChoice& video, bool isReverse) {
-    const auto time = addPacket(packet, isReverse);
+    const auto reference = readClockReference(packet);
+    const auto time = reference ? add({packet.pid(), *reference}, isReverse) : std::nullopt;
     if (!packet.startsUnit() || bytes::ByteReader(packet.payload()).u24() != kStartCodePrefix) {
         return time;
     }
@@ -38,14 +39,9 @@ std::optional<StreamClock::Time> StreamClock::follow(const TransportPacket& pack
         return time;
     }
     _lastPTS = picture.getPresentationTimestamp();
-    const auto shown = addPicture(packet.pid(), _lastPTS, isReverse);
+    // Beside a clock, a picture is news only where that stands, so no step of it is lost.
+    const auto shown = add({kPictures | packet.pid(), _lastPTS}, isReverse);
     return shown ? shown : time;
-}
-
-std::optional<StreamClock::Time> StreamClock::addPacket(const TransportPacket& packet,
-                                                        bool isReverse) {
-    const auto ticks = readClockReference(packet);
-    return ticks ? add({packet.pid(), *ticks}, isReverse) : std::nullopt;
 }
 
 std::optional<StreamClock::Time> StreamClock::add(const Reading& reading, bool isReverse) {

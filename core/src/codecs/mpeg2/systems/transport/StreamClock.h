@@ -28,16 +28,10 @@ public:
         if (pid) _last = Reading{*pid, 0};
     }
 
-    // Each gives the time where that is news. `isReverse` says that the last packets come first.
-
-    /// By a program clock and the pictures of `video`.
+    /// Gives the time where that is news. The pictures are those of `video`, which a packet may
+    /// choose. `isReverse` says that the last packets come first.
     std::optional<Time> follow(const TransportPacket& packet, StreamChoice& video,
                                bool isReverse = false);
-    /// By a program clock alone.
-    std::optional<Time> addPacket(const TransportPacket& packet, bool isReverse = false);
-    std::optional<Time> addPicture(std::uint16_t pid, std::uint64_t pts, bool isReverse = false) {
-        return add({kPictures | pid, pts}, isReverse);
-    }
     /// Of the last picture; 0 before the first.
     std::uint64_t lastPTS() const { return _lastPTS; }
 

@@ -368,21 +368,29 @@ TEST(TransportStream, SurvivesDamage) {
 /// What the clock tells of a packet with a reference every 0.1 s, from the first to the last.
 std::vector<std::optional<StreamClock::Time>> count(StreamClock& clock, int pid,
                                                     std::uint32_t first, std::uint32_t last) {
+    StreamChoice video;
     std::vector<std::optional<StreamClock::Time>> times;
     for (std::uint32_t ticks = first; ticks <= last; ticks += 9000) {
         std::array<std::uint8_t, kPacket> packet{0x47, 0, 0, 0x20, 183, 0x10};
         bytes::store<std::uint16_t, std::endian::big>(&packet[1], pid);
         bytes::store<std::uint32_t, std::endian::big>(&packet[6], ticks / 2);
-        times.push_back(clock.addPacket(TransportPacket(packet)));
+        times.push_back(clock.follow(TransportPacket(packet), video));
     }
     return times;
+}
+
+std::optional<StreamClock::Time> show(StreamClock& clock, std::uint64_t pts) {
+    Multiplex multiplex;
+    multiplex.add(kVideoPID, 0xE0, Bytes(1), pts);
+    StreamChoice video;
+    return clock.follow(TransportPacket(ByteSpan(multiplex.bytes()).first<kPacket>()), video);
 }
 
 TEST(StreamClock, LeavesAClockThatStandsStillForOneThatGoesOn) {
     StreamClock clock(kVideoPID);
     EXPECT_FALSE(count(clock, kOtherPID, 0, 0).back());
     EXPECT_EQ(count(clock, kVideoPID, 900'000, 990'000).back()->ticks, 990'000u);
-    EXPECT_FALSE(clock.addPicture(kVideoPID, 90'000));
+    EXPECT_FALSE(show(clock, 90'000));
 
     const auto times = count(clock, kOtherPID, 9000, 198'000);
     EXPECT_FALSE(times[19]);
@@ -391,8 +399,8 @@ TEST(StreamClock, LeavesAClockThatStandsStillForOneThatGoesOn) {
     EXPECT_EQ(times[21]->ticks, 198'000u);
     EXPECT_FALSE(times[21]->start);
 
-    EXPECT_FALSE(clock.addPicture(kVideoPID, 900'000));
-    ASSERT_TRUE(clock.addPicture(kVideoPID, 1'080'000));
+    EXPECT_FALSE(show(clock, 900'000));
+    ASSERT_TRUE(show(clock, 1'080'000));
     EXPECT_FALSE(count(clock, kOtherPID, 198'000, 198'000).back());
     EXPECT_TRUE(count(clock, kOtherPID, 207'000, 207'000).back());
 }
