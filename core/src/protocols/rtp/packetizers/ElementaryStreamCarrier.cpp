@@ -2,6 +2,7 @@
 
 #include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
+#include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
 #include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
@@ -158,7 +159,7 @@ private:
     /// start. Only then may the packetizers learn that nothing follows.
     void advanceToEnd() {
         if (std::exchange(_phase, Phase::Draining) == Phase::Reading) {
-            Bytes nullPacket = {kSyncByte, 0x1F, 0xFF, 0x10};
+            Bytes nullPacket = {TransportPacket::kSyncByte, 0x1F, 0xFF, 0x10};
             nullPacket.resize(kPacketLength, 0xFF);
             _demultiplexer.read(nullPacket);
             return;

@@ -47,7 +47,6 @@ public:
 
 protected:
     static constexpr std::size_t kPacketLength = MPEG2TSPacketizer::MPEG2_TS_PACKET_LENGTH;
-    static constexpr std::uint8_t kSyncByte = 0x47;
     // ISO/IEC 13818-1 table 2-34.
     static constexpr unsigned char kMPEG2Video = 2;
     static constexpr unsigned char kH264Video = 27;

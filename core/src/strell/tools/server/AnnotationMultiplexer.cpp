@@ -105,8 +105,9 @@ std::size_t AnnotationMultiplexer::multiplex(ByteSpan block, const Position& pos
             continue;
         }
 
-        const auto found = synchronize(block, at);
-        const std::size_t next = found ? *found : findPackets(block, at);
+        // There packets begin or, unless `found`, may yet turn out to.
+        const std::size_t next = findPackets(block, at);
+        const bool found = synchronize(block, next).has_value();
         if (found && reverse && at == 0) {
             heldBack = next;
         } else {
