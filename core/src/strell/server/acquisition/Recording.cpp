@@ -18,6 +18,7 @@ constexpr std::size_t kSurePackets = 5;
 /// bytes before are no transport stream.
 std::size_t countPartOfPacket(codecs::ByteSpan end) {
     const std::size_t begin = codecs::mpeg2::findPackets(end, 0, kSurePackets + 1);
+    // A short file may have fewer, from its first byte on.
     const bool isSure = begin == 0 || begin + kSurePackets * kPacketSize < end.size();
     return isSure ? (end.size() - begin) % kPacketSize : 0;
 }

@@ -8,7 +8,7 @@ namespace {
 using namespace mpeg2;
 
 constexpr std::size_t kPacketSize = TransportPacket::kSize;
-/// So many must follow each other.
+/// Packets are told by so many in a row.
 constexpr std::size_t kSurePackets = 3;
 /// How far they are looked for on either side of a place.
 constexpr std::uint64_t kReach = kSurePackets * kPacketSize;
