@@ -33,6 +33,7 @@ public:
     /// The same for callers that judge the inliers themselves. False when there are none.
     bool findInliers();
 
+    using RobustSearch::isFittedToInliers;
     using RobustSearch::numInliers;
     /// Ascending.
     void getInliers(std::vector<int>& inliers) const { inliers = inlierList(); }

@@ -32,21 +32,23 @@ public:
         RANSACHomography ransac;
         if (!findSupport(ransac, 4)) return _inliers;
         const MultiView::HomographyTransferDistance distance(
-            HomographyLinearAlgo::ComputeDLT(inliersOf(_m0), inliersOf(_m1)));
+            ransac.isFittedToInliers()
+                ? ransac.bestHomography()
+                : HomographyLinearAlgo::ComputeDLT(inliersOf(_m0), inliersOf(_m1)));
         return pairsBelow(distance,
                           MultiView::HomographyInlierThreshold(kConfidence, _params.ransacSigma));
     }
 
     std::vector<int> byEpipolarGeometry() {
         RANSACEpipolar ransac;
-        return findSupport(ransac, 8) ? refitFundamental() : _inliers;
+        return findSupport(ransac, 8) ? refitFundamental(ransac) : _inliers;
     }
 
     std::vector<int> byLowParallax(double maxParallax) {
         RANSACLowParallax ransac;
         ransac.setMaxParallax(maxParallax);
         if (!findSupport(ransac, 8)) return _inliers;
-        std::vector<int> pairs = refitFundamental();
+        std::vector<int> pairs = refitFundamental(ransac);
         const tnl_matrix_3x3 H = ransac.bestHomography();
         std::erase_if(
             pairs, [&](int i) { return (_m1[i] - tmv_transfer(H, _m0[i])).norm() > maxParallax; });
@@ -68,9 +70,11 @@ private:
                float(ransac.numInliers()) / _m0.size() >= _params.minInlierFraction;
     }
 
-    std::vector<int> refitFundamental() const {
+    std::vector<int> refitFundamental(const RANSACEpipolar& ransac) const {
         const MultiView::EpipolarSampsonDistance distance(
-            EpipolarLinearAlgo::ComputeF(inliersOf(_m0), inliersOf(_m1)));
+            ransac.isFittedToInliers()
+                ? ransac.bestFundamental()
+                : EpipolarLinearAlgo::ComputeF(inliersOf(_m0), inliersOf(_m1)));
         return pairsBelow(distance,
                           MultiView::EpipolarInlierThreshold(kConfidence, _params.ransacSigma));
     }

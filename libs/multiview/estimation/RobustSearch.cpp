@@ -22,10 +22,8 @@ void RobustSearch::search(int size, int sampleSize, double threshold, int mostMo
     Indices sample;
     for (int limit = samplesFor(0); m_numSamples < limit && m_numModels < mostModels;
          ++m_numSamples) {
-        const double cost = bestCost();
         draw(sample);
-        fitTo(sample);
-        if (!(bestCost() < cost)) continue;
+        if (!improveBy(sample)) continue;
         refitWithin(m_threshold);
         limit = samplesFor(inlierShare());
     }
@@ -41,23 +39,29 @@ void RobustSearch::draw(Indices& sample) {
     sample.assign(m_pool.begin(), m_pool.begin() + m_sampleSize);
 }
 
-/// True when that gives a better model.
-bool RobustSearch::refitTo(const Indices& chosen) {
+/// Fits to `chosen`. True when that gives a better model.
+bool RobustSearch::improveBy(const Indices& chosen) {
     const double cost = bestCost();
-    const int searched = m_numModels;
     fitTo(chosen);
+    if (!(bestCost() < cost)) return false;
+    m_best.fitted = chosen;
+    return true;
+}
+
+/// The same without counting the models.
+bool RobustSearch::refitTo(const Indices& chosen) {
+    const int searched = m_numModels;
+    const bool isBetter = improveBy(chosen);
     m_numModels = searched;
-    return bestCost() < cost;
+    return isBetter;
 }
 
 /// Fits to the data below `squaredError`, and for as long as that is better to the inliers.
 void RobustSearch::refitWithin(double squaredError) {
     constexpr int kMostRefits = 10;
-    Indices fitted;
     for (int i = 0; refits() && i < kMostRefits; ++i) {
         const Indices near = within(squaredError);
-        if (std::ssize(near) <= m_sampleSize || near == fitted || !refitTo(near)) return;
-        fitted = near;
+        if (std::ssize(near) <= m_sampleSize || near == m_best.fitted || !refitTo(near)) return;
         squaredError = m_threshold;
     }
 }

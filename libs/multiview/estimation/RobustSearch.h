@@ -59,6 +59,8 @@ protected:
     /// Ascending.
     Indices inlierList() const { return within(m_threshold); }
     std::vector<bool> inlierMask() const;
+    /// Whether a fit to the inliers would only give the best model again.
+    bool isFittedToInliers() const { return m_best.fitted == inlierList(); }
     double bestCost() const { return m_best.cost; }
 
 private:
@@ -66,9 +68,11 @@ private:
         std::vector<double> errors;  ///< Squared.
         int count = 0;               ///< Of inliers.
         double cost = kNoCost;
+        Indices fitted;  ///< To these data.
     };
 
     int allPlaces(int places) const;
+    bool improveBy(const Indices& chosen);
     bool refitTo(const Indices& chosen);
     void refitWithin(double squaredError);
     void improveBest();
