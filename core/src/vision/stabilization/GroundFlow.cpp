@@ -72,26 +72,24 @@ struct Agreement {
 
 /// Finds the motion that most corners agree with.
 Agreement agreeOn(const std::vector<Pair>& corners) {
-    const auto support = [&](const cv::Matx33d& motion) {
-        double sum = 0;
+    Agreement best;
+    double most = 0;
+    const auto consider = [&](const cv::Matx33d& motion) {
+        auto possible = static_cast<double>(corners.size());
         for (const Pair& corner : corners) {
             const double error = errorOf(motion, corner) / kPrecision;
-            sum += std::max(0.0, 1 - error * error);
+            possible -= std::min(1.0, error * error);
+            if (possible <= most) return;
         }
-        return sum;
+        most = possible;
+        best.toPrevious = motion;
     };
+    consider(best.toPrevious);
     std::mt19937 random(1);
     const auto any = [&]() -> const Pair& { return corners[random() % corners.size()]; };
-    Agreement best;
-    double most = support(best.toPrevious);
     for (int trial = 0; most < kClearMajority * corners.size() && trial < kTrials; ++trial) {
         const Pair& first = any();
-        const auto motion = motionOf(first, any());
-        if (!motion) continue;
-        if (const double sum = support(*motion); sum > most) {
-            most = sum;
-            best.toPrevious = *motion;
-        }
+        if (const auto motion = motionOf(first, any())) consider(*motion);
     }
     std::ranges::copy_if(corners, std::back_inserter(best.ground), [&](const Pair& corner) {
         return errorOf(best.toPrevious, corner) <= kTolerance;

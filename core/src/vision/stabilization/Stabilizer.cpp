@@ -97,15 +97,15 @@ struct Stabilizer::State {
     /// moves. Of a large frame it takes in only some pixels, which tell nearly as much.
     const Image* makeWorkingImage(const Image& frame) {
         const Image* image = &frame;
-        if (frame.isYUV()) {
-            if (!frame.toGreyscale(grey)) return nullptr;
-            image = &grey;
-        }
         if (std::max(scaleX(), scaleY()) * kSamples < 1) {
-            if (!image->scale(samples, kSamples * scaleX(), kSamples * scaleY())) return nullptr;
+            // The first plane of a YUV frame is grey already.
+            const auto colors = frame.isYUV() ? Image::GREYSCALE : frame.getColorSpace();
+            const Size size(kSamples * workingSize.getWidth(), kSamples * workingSize.getHeight());
+            if (!samples.setParameters(size, colors, origin)) return nullptr;
+            cv::resize(planes::view(frame), planes::view(samples), planes::view(samples).size());
             image = &samples;
         }
-        if (image->getColorSpace() != Image::GREYSCALE) {
+        if (planes::isPackedColor(*image)) {
             if (!image->toGreyscale(grey)) return nullptr;
             image = &grey;
         }

@@ -45,7 +45,8 @@ Consensus::Consensus(const cv::Matx33d& start, const std::vector<Pair>& pairs, u
     for (const Pair& pair : pairs) {
         inUnits.push_back({map(_toUnits, pair.reference), map(_toUnits, pair.current)});
     }
-    for (int round = 0; round < kRounds; ++round) improve(inUnits);
+    bool moves = true;
+    for (int round = 0; moves && round < kRounds; ++round) moves = improve(inUnits);
 }
 
 Consensus::Slopes Consensus::slopesAt(const cv::Point2d& current) const {
@@ -55,12 +56,11 @@ Consensus::Slopes Consensus::slopesAt(const cv::Point2d& current) const {
     const double u = current.x / mapped.z;
     const double v = current.y / mapped.z;
     const double one = 1 / mapped.z;
-    return Slopes(u, v, one, 0, 0, 0, -x * u, -x * v, 0, 0, 0, u, v, one, -y * u, -y * v) *
-           _freedoms;
+    return Slopes(u, v, one, 0, 0, 0, -x * u, -x * v, 0, 0, 0, u, v, one, -y * u, -y * v);
 }
 
-/// A step of weighted least squares.
-void Consensus::improve(const std::vector<Pair>& pairs) {
+/// A step of weighted least squares. False if it changes nothing any more.
+bool Consensus::improve(const std::vector<Pair>& pairs) {
     std::vector<double> errors;
     for (const Pair& pair : pairs) errors.push_back(errorOf(_transform, pair));
     const double reach = std::pow(2 * typicalError(errors, _type), 2);
@@ -80,10 +80,13 @@ void Consensus::improve(const std::vector<Pair>& pairs) {
         surplus += 2 * weight;
     }
     Square inverse;
-    cv::invert(normal, inverse, cv::DECOMP_SVD);  // Which leaves out what is not free.
-    const Elements step = _freedoms * (inverse * pull);
+    // Which leaves out what is not free.
+    cv::invert(_freedoms.t() * normal * _freedoms, inverse, cv::DECOMP_SVD);
+    inverse = _freedoms * inverse * _freedoms.t();
+    const Elements step = inverse * pull;
     for (int i = 0; i < 8; ++i) _transform.val[i] += step(i);
     _covariance = inverse * (surplus > 0 ? squares / surplus : INFINITY);
+    return cv::norm(step) > kExact;
 }
 
 cv::Matx33d Consensus::getTransform() const {

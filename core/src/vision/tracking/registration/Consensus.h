@@ -36,9 +36,9 @@ private:
     using Square = cv::Matx<double, 8, 8>;
     using Slopes = cv::Matx<double, 2, 8>;
 
-    /// How the place that `current` is mapped to follows each freedom of the transform.
+    /// How the place that `current` is mapped to follows each element of the transform.
     Slopes slopesAt(const cv::Point2d& current) const;
-    void improve(const std::vector<Pair>& pairs);
+    bool improve(const std::vector<Pair>& pairs);
 
     const unsigned int _type;
     Square _freedoms;  ///< The change of the elements with each, as columns; zeros if not free.
