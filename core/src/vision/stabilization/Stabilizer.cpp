@@ -96,6 +96,7 @@ struct Stabilizer::State {
     /// Null on failure. Each working pixel is a mean, or fine detail would flicker as the camera
     /// moves. Of a large frame it takes in only some pixels, which tell nearly as much.
     const Image* makeWorkingImage(const Image& frame) {
+        if (planes::isEmpty(workingSize)) return nullptr;
         const Image* image = &frame;
         if (std::max(scaleX(), scaleY()) * kSamples < 1) {
             // The first plane of a YUV frame is grey already.

@@ -393,6 +393,8 @@ TEST_F(StabilizerTest, RefusesWhatItCannotUse) {
             EXPECT_EQ(output.getSize(), size);
         }
     }
+    const GreyFrame thin(Size(2000, 2), [](int, int) { return 90; });
+    EXPECT_EQ(stabilizer.stabilize(output, thin), CONVERSION_FAILED) << "no row is left of it";
     EXPECT_FALSE(stabilizer.setMaximumCorrection(0.04));
     EXPECT_FALSE(stabilizer.setCropMargin(0.26));
     EXPECT_FALSE(stabilizer.setStabilizationStrength(NAN));
