@@ -22,8 +22,10 @@ void RobustSearch::search(int size, int sampleSize, double threshold, int mostMo
     Indices sample;
     for (int limit = samplesFor(0); m_numSamples < limit && m_numModels < mostModels;
          ++m_numSamples) {
+        const double cost = bestCost();
         draw(sample);
-        if (!improveBy(sample)) continue;
+        fitTo(sample);
+        if (!(bestCost() < cost)) continue;
         refitWithin(m_threshold);
         limit = samplesFor(inlierShare());
     }
@@ -39,21 +41,15 @@ void RobustSearch::draw(Indices& sample) {
     sample.assign(m_pool.begin(), m_pool.begin() + m_sampleSize);
 }
 
-/// Fits to `chosen`. True when that gives a better model.
-bool RobustSearch::improveBy(const Indices& chosen) {
-    const double cost = bestCost();
-    fitTo(chosen);
-    if (!(bestCost() < cost)) return false;
-    m_best.fitted = chosen;
-    return true;
-}
-
-/// The same without counting the models.
+/// True when that gives a better model.
 bool RobustSearch::refitTo(const Indices& chosen) {
+    const double cost = bestCost();
     const int searched = m_numModels;
-    const bool isBetter = improveBy(chosen);
+    fitTo(chosen);
     m_numModels = searched;
-    return isBetter;
+    if (!(bestCost() < cost)) return false;
+    m_best.refitted = chosen;
+    return true;
 }
 
 /// Fits to the data below `squaredError`, and for as long as that is better to the inliers.
@@ -61,7 +57,7 @@ void RobustSearch::refitWithin(double squaredError) {
     constexpr int kMostRefits = 10;
     for (int i = 0; refits() && i < kMostRefits; ++i) {
         const Indices near = within(squaredError);
-        if (std::ssize(near) <= m_sampleSize || near == m_best.fitted || !refitTo(near)) return;
+        if (std::ssize(near) <= m_sampleSize || near == m_best.refitted || !refitTo(near)) return;
         squaredError = m_threshold;
     }
 }

@@ -60,7 +60,7 @@ protected:
     Indices inlierList() const { return within(m_threshold); }
     std::vector<bool> inlierMask() const;
     /// Whether a fit to the inliers would only give the best model again.
-    bool isFittedToInliers() const { return m_best.fitted == inlierList(); }
+    bool isFittedToInliers() const { return m_best.refitted == inlierList(); }
     double bestCost() const { return m_best.cost; }
 
 private:
@@ -68,11 +68,10 @@ private:
         std::vector<double> errors;  ///< Squared.
         int count = 0;               ///< Of inliers.
         double cost = kNoCost;
-        Indices fitted;  ///< To these data.
+        Indices refitted;  ///< The data that it was refitted to, if it was.
     };
 
     int allPlaces(int places) const;
-    bool improveBy(const Indices& chosen);
     bool refitTo(const Indices& chosen);
     void refitWithin(double squaredError);
     void improveBest();
@@ -108,5 +107,6 @@ bool RobustSearch::keepBest(const Error& error) {
         }
     }
     std::swap(m_best, m_trial);
+    m_best.refitted.clear();
     return true;
 }

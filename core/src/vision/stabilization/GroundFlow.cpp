@@ -74,6 +74,7 @@ struct Agreement {
 Agreement agreeOn(const std::vector<Pair>& corners) {
     Agreement best;
     double most = 0;
+    // A motion is given up as soon as the corners that are left cannot make it the best.
     const auto consider = [&](const cv::Matx33d& motion) {
         auto possible = static_cast<double>(corners.size());
         for (const Pair& corner : corners) {

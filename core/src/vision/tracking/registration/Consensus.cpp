@@ -80,7 +80,7 @@ bool Consensus::improve(const std::vector<Pair>& pairs) {
         surplus += 2 * weight;
     }
     Square inverse;
-    // Which leaves out what is not free.
+    // The singular values of what is not free are 0, and this leaves them out.
     cv::invert(_freedoms.t() * normal * _freedoms, inverse, cv::DECOMP_SVD);
     inverse = _freedoms * inverse * _freedoms.t();
     const Elements step = inverse * pull;
