@@ -128,7 +128,7 @@ bool ResectionRANSAC::isCredible() const {
     for (const int i : inlierList()) sigmas.push_back(m_problem.sigma[i]);
     const int places = countPlaces(m_problem.x, std::sqrt(kThreshold) * tnl_median(sigmas));
     const auto error = [this](int i, int j) { return squaredError(m_camera, i, j); };
-    return isBeyondChance(places, error, 2);
+    return areMostInliers(places) || isBeyondChance(places, error, 2);
 }
 
 // Inliers in a corner of the picture, or nearly on a line, all but fit many cameras.
