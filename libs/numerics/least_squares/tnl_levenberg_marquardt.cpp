@@ -14,18 +14,21 @@ constexpr double kLeastRelativeSize = 1e-2;
 struct differenced_function {
     tnl_least_squares_function& function;
     double relative_step;
+    /// The latest residuals. Derivatives are asked for at the same place: where the search begins,
+    /// or where an accepted step has just led.
+    tnl_vector here = {};
 
     int values() const { return function.n_residuals(); }
 
     int operator()(const tnl_vector& x, tnl_vector& residuals) {
         function.f(x, residuals);
+        here = residuals;
         return 0;
     }
 
     /// Returns the evaluations to count, or a negative number to stop.
     int df(const tnl_vector& x, Eigen::MatrixXd& jacobian) {
-        tnl_vector here(values()), there(values()), moved = x;
-        function.f(x, here);
+        tnl_vector there(values()), moved = x;
         const double least_size = kLeastRelativeSize * x.cwiseAbs().maxCoeff();
         for (Eigen::Index k = 0; k < x.size(); ++k) {
             const double size = std::max(std::abs(x[k]), least_size);
