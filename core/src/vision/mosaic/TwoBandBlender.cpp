@@ -1,6 +1,7 @@
 #include "core/src/vision/mosaic/TwoBandBlender.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <opencv2/imgproc.hpp>
 #include <vector>
@@ -26,10 +27,9 @@ void blur(const cv::Mat& image, int levels, const cv::Mat& blurred) {
 }
 
 template <class Sample>
-void subtractRow(const Sample* __restrict image, const Sample* __restrict low,
-                 Sample* __restrict high, int count, int offset) {
+void subtractRow(Sample* __restrict high, const Sample* __restrict low, int count, int offset) {
     for (int i = 0; i < count; ++i) {
-        high[i] = static_cast<Sample>(std::clamp(image[i] - low[i] + offset, 0, 2 * offset - 1));
+        high[i] = static_cast<Sample>(std::clamp(high[i] - low[i] + offset, 0, 2 * offset - 1));
     }
 }
 
@@ -62,13 +62,14 @@ Bands<Image> splitBands(const Image& image, int levels, Bands<Image> spare) {
     }
     const int count = image.width() * tic_elements_per_pixel(image.format());
     for (int y = 0; y < image.height(); ++y) {
-        subtractRow(image.row(y), bands.low.row(y), bands.high.row(y), count, bands.kNoDetail);
+        std::memmove(bands.high.row(y), image.row(y), count * sizeof *image.row(y));
+        subtractRow(bands.high.row(y), bands.low.row(y), count, bands.kNoDetail);
     }
     return bands;
 }
 
 template <class Image>
-void smoothForReduction(Image& image, double reduction) {
+void smoothForReduction(Image& image, double reduction, Image spare) {
     // Of the larger pixels. It comes close to their mean, whose deviation is 0.29, without its
     // edges.
     constexpr double kDeviation = 0.35;
@@ -76,7 +77,8 @@ void smoothForReduction(Image& image, double reduction) {
     constexpr double kLeast = 0.25;  // below which hardly anything changes
     if (sigma < kLeast || image.empty()) return;
     // In place, OpenCV would copy the image first.
-    const Image sharp = std::exchange(image, Image(image.width(), image.height()));
+    const Image sharp = std::exchange(image, std::move(spare));
+    image.resize(sharp.width(), sharp.height());
     cv::GaussianBlur(tic_ipp::mat(sharp), tic_ipp::mat(image), {}, sigma);
 }
 
@@ -188,9 +190,9 @@ void TwoBandBlender<Image>::compose(const Box& area, int offset) {
 template Bands<tic_grey_image> splitBands(const tic_grey_image&, int, Bands<tic_grey_image>);
 template Bands<tic_colour_image> splitBands(const tic_colour_image&, int, Bands<tic_colour_image>);
 template Bands<tic_ushort_image> splitBands(const tic_ushort_image&, int, Bands<tic_ushort_image>);
-template void smoothForReduction(tic_grey_image&, double);
-template void smoothForReduction(tic_colour_image&, double);
-template void smoothForReduction(tic_ushort_image&, double);
+template void smoothForReduction(tic_grey_image&, double, tic_grey_image);
+template void smoothForReduction(tic_colour_image&, double, tic_colour_image);
+template void smoothForReduction(tic_ushort_image&, double, tic_ushort_image);
 template class TwoBandBlender<tic_grey_image>;
 template class TwoBandBlender<tic_colour_image>;
 template class TwoBandBlender<tic_ushort_image>;

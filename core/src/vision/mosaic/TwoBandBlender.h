@@ -24,14 +24,14 @@ struct Bands {
 
 /// The low band is the last level of a Gaussian pyramid of `levels`, expanded again. With fewer
 /// than two it is a copy of the image. The pixels of `spare` are reused if they are of the right
-/// size.
+/// size; those of its high band may be the image's own.
 template <class Image>
 Bands<Image> splitBands(const Image& image, int levels, Bands<Image> spare = {});
 
 /// Takes from an image the detail that is lost when it is drawn so many times smaller, and would
-/// show as false patterns there.
+/// show as false patterns there. The pixels of `spare` are reused if they are of the right size.
 template <class Image>
-void smoothForReduction(Image& image, double reduction);
+void smoothForReduction(Image& image, double reduction, Image spare = {});
 
 /// Weights that fall as a parabola along each axis, from `least + range` at (width / 2, height / 2)
 /// to `least` in the first row and column.

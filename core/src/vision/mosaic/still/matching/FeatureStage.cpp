@@ -52,7 +52,8 @@ Image decimate(const Image& image) {
     return small;
 }
 
-std::optional<Samples> takeSamples(const ImageFile& file) {
+/// Lets go of the picture, as pages that are free again cost less than fresh ones.
+std::optional<Samples> takeSamples(ImageFile file) {
     switch (file.format()) {
         case PixelFormat::Grey8: {
             const auto grey = viewOf<tic_grey_image>(file), small = decimate(grey);
@@ -172,7 +173,7 @@ Outcome detectInImage(const MosaicJob& job, int image) {
         log.error("Failed to load image " + path);
         return Outcome::Unreadable;
     }
-    const std::optional<Samples> samples = takeSamples(file);
+    const std::optional<Samples> samples = takeSamples(std::move(file));
     if (!samples) {
         log.error("Unsupported image format");
         return Outcome::Unsupported;
@@ -283,7 +284,7 @@ FeatureList loadShrunkFeatures(const MosaicJob& job, int image, double shrinkage
     if (job.cache.loadFeatureSet(key, features)) return features;
     ImageFile file;
     if (!file.load(job.results.images.paths[image])) return {};
-    if (const std::optional<Samples> samples = takeSamples(file)) {
+    if (const std::optional<Samples> samples = takeSamples(std::move(file))) {
         features = detect(job, image, samples->grey, shrinkage).features;
         job.cache.saveFeatureSet(key, features);
     }

@@ -31,7 +31,7 @@ int countPyramidLevels(int width) {
 /// Grey pictures and coloured ones make one mosaic. Empty if the picture has samples of another
 /// depth.
 template <class Image>
-Image takePixels(const ImageFile& file) {
+Image takePixels(ImageFile file) {
     Image pixels;
     file.getView(pixels);
     if constexpr (kIsColour<Image>) {
@@ -182,7 +182,7 @@ void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare
     if (source.bands || _context.isAborted()) return;
     ImageFile file;
     Image pixels;
-    if (file.load(source.image->path)) pixels = takePixels<Image>(file);
+    if (file.load(source.image->path)) pixels = takePixels<Image>(std::move(file));
     if (pixels.ipp_size() != source.weights.ipp_size()) {
         _log.error("Leaving out the image " + source.image->path +
                    " : it is unreadable, or of another size or depth");
@@ -190,8 +190,9 @@ void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare
         return;
     }
     evenOut(pixels, source.image->falloff, source.image->gain);
-    mosaic::smoothForReduction(pixels, source.reduction);
-    source.bands = mosaic::splitBands(pixels, countPyramidLevels(pixels.width()), spare);
+    mosaic::smoothForReduction(pixels, source.reduction, spare.high);
+    source.bands =
+        mosaic::splitBands<Image>(pixels, countPyramidLevels(pixels.width()), {spare.low, pixels});
 }
 
 template <class Image>
