@@ -1,8 +1,8 @@
 #include "libs/imagecore/features/tic_feature_file.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
-#include <sstream>
 
 #include "libs/bytes/ByteReader.h"
 #include "libs/bytes/ByteWriter.h"
@@ -65,10 +65,12 @@ bool tic_write_feature_file(const std::string& path, const std::vector<tic_featu
 
 bool tic_read_feature_file(const std::string& path, std::vector<tic_feature>& features) {
     features.clear();
-    std::ostringstream contents;
-    contents << std::ifstream(path, std::ios::binary).rdbuf();
-    const std::string_view bytes = contents.view();
-    LittleEndianReader reader(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(path, error);
+    std::vector<std::uint8_t> bytes(error ? 0 : size);
+    std::ifstream(path, std::ios::binary)
+        .read(reinterpret_cast<char*>(bytes.data()), std::ssize(bytes));
+    LittleEndianReader reader(bytes);
 
     const std::size_t count = reader.u32();
     if (!reader.ok() || count > reader.remaining() / kLeastRecordSize) return false;

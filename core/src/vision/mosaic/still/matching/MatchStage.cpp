@@ -109,12 +109,10 @@ private:
         const std::vector<Match> unguided = matchUnguided();
         if (std::ssize(unguided) < kFewestInliers) return {};
         const auto [width, height] = _job.getFrame();
-        FeatureList a = _a, b = _b;
-        if (const double k = _job.settings.fixedRadialCoefficient; k != 0) {
-            for (FeatureList* features : {&a, &b}) {
-                correctRadialDistortion(*features, width, height, 1, k);
-            }
-        }
+        const double k = _job.settings.fixedRadialCoefficient;
+        FeatureList corrected[] = {k != 0 ? _a : FeatureList(), k != 0 ? _b : FeatureList()};
+        for (FeatureList& list : corrected) correctRadialDistortion(list, width, height, 1, k);
+        const Features a = k != 0 ? corrected[0] : _a, b = k != 0 ? corrected[1] : _b;
         const double threshold = kThresholdInWidths * width;
         auto [H, inliers] = fitPairHomography(a, b, unguided, threshold);
         if (std::ssize(inliers) < kFewestInliers) return {};
