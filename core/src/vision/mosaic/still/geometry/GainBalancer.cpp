@@ -45,17 +45,18 @@ double getSquaredDistance(const tic_grey_image& image, const tnl_vector_2& p) {
     return (p - middle).squaredNorm() / middle.squaredNorm();
 }
 
+/// The thumbnails are in the order of the cluster's images.
 std::vector<GainBalancer::Sample> samplePair(const MosaicJob& job, const Cluster& cluster,
+                                             std::span<const tic_grey_image> thumbnails,
                                              const MatchedPair& pair) {
-    const tic_grey_image a = loadThumbnail(job, cluster.images[pair.first]),
-                         b = loadThumbnail(job, cluster.images[pair.second]);
-    const auto place = [&](int member, const tic_grey_image& thumbnail) {
+    const auto place = [&](int member) {
+        const tic_grey_image& thumbnail = thumbnails[member];
         return job.results.images.getPlace(cluster.images[member],
                                            {thumbnail.width(), thumbnail.height()});
     };
     const tnl_matrix_3x3 H =
-        place(pair.second, b).inverse() * estimatePairHomography(pair) * place(pair.first, a);
-    return GainBalancer::sampleOverlap(a, b, H);
+        place(pair.second).inverse() * estimatePairHomography(pair) * place(pair.first);
+    return GainBalancer::sampleOverlap(thumbnails[pair.first], thumbnails[pair.second], H);
 }
 
 /// Of each image, from 0 on.
@@ -239,10 +240,14 @@ Result balanceGains(MosaicJob& job) {
     forEachCluster(job, log, [&](Cluster& cluster) {
         const std::vector<MatchedPair> pairs = getClusterPairs(cluster, job.results.acceptedPairs);
         const std::vector<int> lenses = numberLenses(job, cluster);
+        std::vector<tic_grey_image> thumbnails(cluster.images.size());
+        job.context.forEach(thumbnails.size(), [&](std::size_t i) {
+            thumbnails[i] = loadThumbnail(job, cluster.images[i]);
+        });
         std::vector<GainBalancer::LensPair> samples(pairs.size());
         job.context.forEach(pairs.size(), [&](std::size_t i) {
             samples[i] = {lenses[pairs[i].first], lenses[pairs[i].second],
-                          samplePair(job, cluster, pairs[i])};
+                          samplePair(job, cluster, thumbnails, pairs[i])};
         });
         if (job.context.isAborted()) return;
         const std::vector<Falloff> falloffs =

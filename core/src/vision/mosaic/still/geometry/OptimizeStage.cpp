@@ -72,9 +72,10 @@ bool isHeldByOnePatch(const MosaicJob& job, int image) {
         const tnl_vector_2 across(std::cos(angle), std::sin(angle));
         std::vector<double> offsets;
         for (const tnl_vector_2& point : points) offsets.push_back(across.dot(point));
-        std::ranges::sort(offsets);
-        const double width = offsets[offsets.size() - 1 - strays] - offsets[strays];
-        if (width < kNarrowBand * job.getFrame().width) return true;
+        const auto least = offsets.begin() + strays, most = offsets.end() - 1 - strays;
+        std::ranges::nth_element(offsets, most);
+        std::nth_element(offsets.begin(), least, most);
+        if (*most - *least < kNarrowBand * job.getFrame().width) return true;
     }
     return false;
 }
