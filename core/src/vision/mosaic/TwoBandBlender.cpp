@@ -1,7 +1,6 @@
 #include "core/src/vision/mosaic/TwoBandBlender.h"
 
 #include <algorithm>
-#include <cstring>
 #include <limits>
 #include <opencv2/imgproc.hpp>
 #include <vector>
@@ -27,9 +26,9 @@ void blur(const cv::Mat& image, int levels, const cv::Mat& blurred) {
 }
 
 template <class Sample>
-void subtractRow(Sample* __restrict high, const Sample* __restrict low, int count, int offset) {
+void subtractRow(const Sample* image, const Sample* low, Sample* high, int count, int offset) {
     for (int i = 0; i < count; ++i) {
-        high[i] = static_cast<Sample>(std::clamp(high[i] - low[i] + offset, 0, 2 * offset - 1));
+        high[i] = static_cast<Sample>(std::clamp(image[i] - low[i] + offset, 0, 2 * offset - 1));
     }
 }
 
@@ -62,8 +61,7 @@ Bands<Image> splitBands(const Image& image, int levels, Bands<Image> spare) {
     }
     const int count = image.width() * tic_elements_per_pixel(image.format());
     for (int y = 0; y < image.height(); ++y) {
-        std::memmove(bands.high.row(y), image.row(y), count * sizeof *image.row(y));
-        subtractRow(bands.high.row(y), bands.low.row(y), count, bands.kNoDetail);
+        subtractRow(image.row(y), bands.low.row(y), bands.high.row(y), count, bands.kNoDetail);
     }
     return bands;
 }

@@ -73,6 +73,11 @@ TEST(TwoBandBlender, TheBandsOfAPhotographOfOddSizeAddUpToIt) {
     EXPECT_LT(lowSteps, imageSteps / 4);
     EXPECT_NEAR(low(332, 250), image(330, 248), 40);
     EXPECT_TRUE(splitBands(image, 0).low.has_same_pixels(image));
+
+    const tic_colour_image reused = image.clone();
+    const auto inPlace = splitBands(reused, 4, {{}, reused});
+    EXPECT_EQ(inPlace.high.row(0), reused.row(0));
+    EXPECT_TRUE(inPlace.low.has_same_pixels(low) && inPlace.high.has_same_pixels(high));
 }
 
 TEST(TwoBandBlender, WeightsFallFromTheCentre) {
