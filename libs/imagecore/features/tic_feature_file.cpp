@@ -68,8 +68,8 @@ bool tic_read_feature_file(const std::string& path, std::vector<tic_feature>& fe
     std::error_code error;
     const std::uintmax_t size = std::filesystem::file_size(path, error);
     std::vector<std::uint8_t> bytes(error ? 0 : size);
-    std::ifstream(path, std::ios::binary)
-        .read(reinterpret_cast<char*>(bytes.data()), std::ssize(bytes));
+    std::ifstream file(path, std::ios::binary);
+    if (!file.read(reinterpret_cast<char*>(bytes.data()), std::ssize(bytes))) return false;
     LittleEndianReader reader(bytes);
 
     const std::size_t count = reader.u32();
