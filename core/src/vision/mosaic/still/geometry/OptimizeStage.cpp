@@ -74,7 +74,7 @@ bool isHeldByOnePatch(const MosaicJob& job, int image) {
         for (const tnl_vector_2& point : points) offsets.push_back(across.dot(point));
         const auto least = offsets.begin() + strays, most = offsets.end() - 1 - strays;
         std::ranges::nth_element(offsets, most);
-        std::nth_element(offsets.begin(), least, most);
+        std::ranges::nth_element(offsets.begin(), least, most);
         if (*most - *least < kNarrowBand * job.getFrame().width) return true;
     }
     return false;

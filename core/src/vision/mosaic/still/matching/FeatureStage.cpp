@@ -52,7 +52,7 @@ Image decimate(const Image& image) {
     return small;
 }
 
-/// Lets go of the picture, as pages that are free again cost less than fresh ones.
+/// Takes the file over, so that the detection can use the picture's memory again.
 std::optional<Samples> takeSamples(ImageFile file) {
     switch (file.format()) {
         case PixelFormat::Grey8: {

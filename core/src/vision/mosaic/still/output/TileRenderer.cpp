@@ -28,11 +28,13 @@ int countPyramidLevels(int width) {
     return levels;
 }
 
-/// Grey pictures and coloured ones make one mosaic. Empty if the picture has samples of another
-/// depth.
+/// Grey pictures and coloured ones make one mosaic. Empty if the picture is unreadable or has
+/// samples of another depth.
 template <class Image>
-Image takePixels(ImageFile file) {
+Image loadPixels(const std::string& path) {
+    ImageFile file;
     Image pixels;
+    if (!file.load(path)) return pixels;
     file.getView(pixels);
     if constexpr (kIsColour<Image>) {
         tic_grey_image grey;
@@ -180,9 +182,7 @@ void TileRenderer<Image>::load(std::span<Source*> batch) {
 template <class Image>
 void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare) const {
     if (source.bands || _context.isAborted()) return;
-    ImageFile file;
-    Image pixels;
-    if (file.load(source.image->path)) pixels = takePixels<Image>(std::move(file));
+    Image pixels = loadPixels<Image>(source.image->path);
     if (pixels.ipp_size() != source.weights.ipp_size()) {
         _log.error("Leaving out the image " + source.image->path +
                    " : it is unreadable, or of another size or depth");
@@ -192,7 +192,7 @@ void TileRenderer<Image>::load(Source& source, const mosaic::Bands<Image>& spare
     evenOut(pixels, source.image->falloff, source.image->gain);
     mosaic::smoothForReduction(pixels, source.reduction, spare.high);
     source.bands =
-        mosaic::splitBands<Image>(pixels, countPyramidLevels(pixels.width()), {spare.low, pixels});
+        mosaic::splitBands(pixels, countPyramidLevels(pixels.width()), {spare.low, pixels});
 }
 
 template <class Image>
