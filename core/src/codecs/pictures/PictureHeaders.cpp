@@ -11,10 +11,10 @@ namespace quarnel::codecs {
 std::vector<PictureHeader> PictureHeaders::read(const Buffer& payload) {
     constexpr std::size_t kLongestHeader = 4096;
     const std::size_t earlier = _rest.size();
-    Bytes bytes = std::exchange(_rest, {});
-    const Bytes added = storedBytes(payload);
-    bytes.insert(bytes.end(), added.begin(), added.end());
+    _rest.resize(earlier + payload.getLength());
+    payload.peek(_rest.data() + earlier, payload.getLength());
 
+    const ByteSpan bytes = _rest;
     std::vector<PictureHeader> headers;
     // A start code may be cut as well.
     std::size_t done = bytes.size() - std::min(bytes.size(), kStartCodeLength - 1);
@@ -23,14 +23,14 @@ std::vector<PictureHeader> PictureHeaders::read(const Buffer& payload) {
         const auto next = findStartCode(bytes, begin);
         const std::size_t end = next.value_or(bytes.size());
         PictureHeader header{.beganEarlier = *start < earlier};
-        const ByteSpan unit = ByteSpan(bytes).subspan(begin, std::min(end - begin, kLongestHeader));
+        const ByteSpan unit = bytes.subspan(begin, std::min(end - begin, kLongestHeader));
         const Reading reading = read(unit, header);
         if (reading == Reading::PICTURE) headers.push_back(header);
         const bool mayGoOn = !next && end - begin < kLongestHeader;
         if (reading == Reading::UNFINISHED && mayGoOn) done = *start;
         start = next;
     }
-    _rest.assign(bytes.begin() + done, bytes.end());
+    _rest.erase(_rest.begin(), _rest.begin() + done);
     return headers;
 }
 
