@@ -11,10 +11,6 @@
 namespace quarnel::vision {
 namespace {
 
-using enum codecs::DirectionEnum;
-
-/// Parameter sets are read whole.
-constexpr std::size_t kLookahead = 4096;
 /// SEI messages (H.264 clauses D.1.2 and D.1.3).
 constexpr std::size_t kBufferingPeriod = 0;
 constexpr std::size_t kPictureTiming = 1;
@@ -30,13 +26,10 @@ bool leadsPicture(int type) {
 
 }  // namespace
 
-FrameWalk::FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource> video,
-                     unsigned short pid, ByteRange range)
+FrameWalk::FrameWalk(const VideoTimes& times, ByteRange range)
     : _times(times),
       _end(range.end),
-      _scanner(std::move(video),
-               codecs::Container{codecs::mpeg2::SystemUtilities::TRANSPORT_STREAM, pid},
-               {.from = range.start, .lookahead = kLookahead}),
+      _scanner(times.startCodes(range.start)),
       _numbersPerFrame(times.codec() == codecs::VideoCodec::MPEG2 ? 1 : 2) {}
 
 auto FrameWalk::next() -> std::optional<Frame> {
@@ -65,15 +58,11 @@ std::int64_t FrameWalk::fieldsBetween(const Decoded& first, const Decoded& secon
 }
 
 /// Of several frames in a packet, its time is that of the first.
-std::optional<std::uint64_t> FrameWalk::takeTime(std::uint64_t offset) {
-    if (std::exchange(_lastOffset, offset) == offset) return std::nullopt;
-    if (!_nextTime || _nextTime->offset < offset) {
-        _nextTime = _times.find(offset, FORWARD);
-        // A lone transport packet is not recognised forwards.
-        if (!_nextTime) _nextTime = _times.find(codecs::kEndOfFile, REVERSE);
-    }
-    return _nextTime && _nextTime->offset == offset ? std::optional(_nextTime->shown)
-                                                    : std::nullopt;
+std::optional<std::uint64_t> FrameWalk::takeTime(const codecs::StartCode& beginning) {
+    const std::uint64_t offset = beginning.offset;
+    const bool isFirst = std::exchange(_lastOffset, offset) != offset;
+    if (!isFirst || !beginning.shown) return std::nullopt;
+    return _times.timeAt(*beginning.shown, offset);
 }
 
 void FrameWalk::add(Decoded picture) {
@@ -103,7 +92,7 @@ void FrameWalk::readMPEG2(const codecs::StartCode& unit) {
     if (bytes[0] != kPicture || bytes.size() < 3) return;
     const int placeInGroup = bytes[1] << 2 | bytes[2] >> 6;
     if (isSecondField(placeInGroup)) return;
-    const auto time = takeTime(unit.offset);
+    const auto time = takeTime(unit);
     if (!_hasBegun) return;
     // Pictures that lean on later ones are shown before the last of those.
     const bool isReference = (bytes[2] >> 3 & 7) != kBidirectional;
@@ -133,15 +122,15 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     if (!nalu.set(bytes.data(), static_cast<unsigned int>(bytes.size()), false)) return;
     // Its time is that of the packet in which the first unit of the picture begins.
     const auto slice = _slices.read(nalu);
-    if (leadsPicture(nalu.getType()) && !_beginning) _beginning = unit.offset;
+    if (leadsPicture(nalu.getType()) && !_beginning) _beginning = unit;
     if (nalu.getType() == NALU::SEI) {
         if (!_timing) _timing = findMessage(nalu, kPictureTiming);
         _beginsPeriod |= findMessage(nalu, kBufferingPeriod).has_value();
     }
     const bool isUnknown = !slice && nalu.getType() <= NALU::IDR_SLICE;
-    if (isUnknown) takeTime(std::exchange(_beginning, std::nullopt).value_or(unit.offset));
+    if (isUnknown) takeTime(std::exchange(_beginning, std::nullopt).value_or(unit));
     if (!slice || slice->getRedundantPicCnt() > 0) return;
-    const std::uint64_t offset = std::exchange(_beginning, std::nullopt).value_or(unit.offset);
+    const codecs::StartCode beginning = std::exchange(_beginning, std::nullopt).value_or(unit);
     const Timing timing = readTiming(std::exchange(_timing, std::nullopt));
 
     const bool isIDR = nalu.getType() == NALU::IDR_SLICE;
@@ -157,7 +146,7 @@ void FrameWalk::readH264(const codecs::StartCode& unit) {
     _references += picture.restartsOrder();
     const std::int64_t place = (_references << 32) + order;
     const bool isCounted = rules.type == 0;  // Or it follows from the numbers of references.
-    add({{takeTime(offset), timing.fields}, place, timing.shown, isCounted ? place : 0});
+    add({{takeTime(beginning), timing.fields}, place, timing.shown, isCounted ? place : 0});
 }
 
 /// From pic_struct (H.264 table D-1) in the picture's timing message. Where the rate may vary, the

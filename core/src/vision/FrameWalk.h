@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "core/src/codecs/h264/SliceReader.h"
-#include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "core/src/vision/VideoTimes.h"
 #include "libs/avc/PictureOrder.h"
 
@@ -23,8 +22,7 @@ public:
 
     /// Gives the frames from the next sequence header or sequence parameter set on. The times are
     /// borrowed.
-    FrameWalk(const VideoTimes& times, std::shared_ptr<codecs::ByteSource> video,
-              unsigned short pid, ByteRange range);
+    FrameWalk(const VideoTimes& times, ByteRange range);
 
     std::optional<Frame> next();
 
@@ -45,7 +43,7 @@ private:
     void readH264(const codecs::StartCode& unit);
     Timing readTiming(const std::optional<codecs::Bytes>& message);
     bool isSecondField(int picture);
-    std::optional<std::uint64_t> takeTime(std::uint64_t offset);
+    std::optional<std::uint64_t> takeTime(const codecs::StartCode& beginning);
     void add(Decoded picture);
     std::int64_t fieldsBetween(const Decoded& first, const Decoded& second);
 
@@ -64,12 +62,11 @@ private:
     std::int64_t _numbersPerFrame;
     bool _hasBegun = false;
     bool _isProgressive = false;
-    std::optional<codecs::Bytes> _timing;     ///< Of the next H.264 picture.
-    std::optional<std::uint64_t> _beginning;  ///< Where that begins, if it has.
-    bool _beginsPeriod = false;               ///< Whether a buffering period begins with it.
-    std::int64_t _period = 0;                 ///< When the last one began, in fields.
-    std::optional<int> _firstField;           ///< The number of a picture that lacks its second.
-    std::optional<VideoTimes::Packet> _nextTime;
+    std::optional<codecs::Bytes> _timing;         ///< Of the next H.264 picture.
+    std::optional<codecs::StartCode> _beginning;  ///< With which that begins, if it has.
+    bool _beginsPeriod = false;                   ///< Whether a buffering period begins with it.
+    std::int64_t _period = 0;                     ///< When the last one began, in fields.
+    std::optional<int> _firstField;  ///< The number of a picture that lacks its second.
     std::optional<std::uint64_t> _lastOffset;
 };
 

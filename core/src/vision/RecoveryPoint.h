@@ -7,9 +7,6 @@
 
 namespace quarnel::vision {
 
-/// How many bytes of each unit `findRecovery` wants from its scanner.
-constexpr std::size_t kRecoveryLookahead = 4096;
-
 /// For H.264 that is decoded from the sequence parameter set at which `scanner` stands, the offset
 /// of the first picture that comes out right: an intra picture at once, or the end of a gradual
 /// refresh (clause D.2.8). Nothing when the stream promises none.

@@ -53,9 +53,11 @@ StreamSurvey::StatusEnum StreamSurvey::findVideo(const std::string& fileName, bo
     _video = *video;
     _fileName = fileName;
     _sliced = sliced;
-    _times = VideoTimes::of(openVideo(), _video.pid,
-                            _video.type == MPEG2TSVideoSource::H264 ? codecs::VideoCodec::H264
-                                                                    : codecs::VideoCodec::MPEG2);
+    _times = VideoTimes::of(
+        codecs::MovingVideo().follow(codecs::ByteSource::open(fileName, sliced), _video.pid),
+        _video.pid,
+        _video.type == MPEG2TSVideoSource::H264 ? codecs::VideoCodec::H264
+                                                : codecs::VideoCodec::MPEG2);
     return _times ? VideoSource::SUCCESS : VideoSource::ERROR_OCCURRED;
 }
 
@@ -110,7 +112,7 @@ std::uint64_t StreamSurvey::lastTimeBefore(std::uint64_t end) const {
 }
 
 FrameTimes StreamSurvey::walk(ByteRange range) const {
-    return {FrameWalk(*_times, openVideo(), _video.pid, range), _statedPeriod,
+    return {FrameWalk(*_times, range), _statedPeriod,
             _firstSize > 0 && _firstSize != _times->fileSize()};
 }
 
@@ -201,7 +203,7 @@ std::uint64_t StreamSurvey::findEntry(std::uint64_t target, VideoTimes::Packet n
 }
 
 std::uint64_t StreamSurvey::firstTimeFrom(std::uint64_t offset) {
-    FrameWalk frames(*_times, openVideo(), _video.pid, {offset});
+    FrameWalk frames(*_times, {offset});
     std::ptrdiff_t untimed = 0;
     while (const auto frame = frames.next()) {
         if (frame->isLeading) continue;
@@ -220,18 +222,11 @@ std::optional<codecs::PictureWatch::Recovery> StreamSurvey::findWhole(std::uint6
     return std::nullopt;
 }
 
-std::shared_ptr<codecs::ByteSource> StreamSurvey::openVideo() const {
-    return _movingVideo->follow(codecs::ByteSource::open(_fileName, _sliced), _video.pid);
-}
-
 /// The packet of the picture from which all are right when decoding begins at the access point, or
 /// the next packet with a time.
 std::optional<VideoTimes::Packet> StreamSurvey::rightFrom(std::uint64_t accessPoint) const {
     if (_video.type == MPEG2TSVideoSource::MPEG2) return _times->find(accessPoint, FORWARD);
-    const auto recovery =
-        findRecovery({openVideo(),
-                      codecs::Container{SystemUtilities::TRANSPORT_STREAM, _video.pid},
-                      {.from = accessPoint, .lookahead = kRecoveryLookahead}});
+    const auto recovery = findRecovery(_times->startCodes(accessPoint));
     return recovery ? _times->find(*recovery, FORWARD) : std::nullopt;
 }
 

@@ -70,7 +70,6 @@ private:
 
     std::optional<std::uint64_t> timeAfter(std::uint64_t time, std::size_t frames,
                                            std::uint64_t offset);
-    std::shared_ptr<codecs::ByteSource> openVideo() const;
     FrameTimes walk(ByteRange range) const;
     std::uint64_t goBack(std::uint64_t offset, int accessPoints) const;
     std::uint64_t endTime();
@@ -78,7 +77,6 @@ private:
 
     std::string _fileName;
     bool _sliced = false;
-    std::shared_ptr<codecs::MovingVideo> _movingVideo = std::make_shared<codecs::MovingVideo>();
     std::optional<VideoTimes> _times;
     std::unique_ptr<codecs::VideoFileIndexer> _indexer;
     codecs::ListedVideo _video{};

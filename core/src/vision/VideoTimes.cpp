@@ -104,6 +104,11 @@ codecs::PacketReader VideoTimes::packets(std::uint64_t from,
     return {_input, {kContainer, _pid}, std::min(from, _end), direction};
 }
 
+codecs::StartCodeScanner VideoTimes::startCodes(std::uint64_t from) const {
+    constexpr std::size_t kLongest = 4096;  // of the parameter sets
+    return {_input, codecs::Container{kContainer, _pid}, {.from = from, .lookahead = kLongest}};
+}
+
 bool VideoTimes::isReplaced() const {
     constexpr std::uint64_t kNearby = 4 << 20;
     const auto last = find(codecs::kEndOfFile, REVERSE);

@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
+#include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "core/src/codecs/mpeg2/systems/files/Timeline.h"
 #include "core/src/codecs/stream/CodecGuard.h"
 
@@ -39,7 +39,9 @@ public:
     /// says that none is missing between them.
     std::uint64_t follow(const codecs::PacketReader& reader, bool isNext,
                          codecs::Timeline::Watch& watch);
-    /// For a time as it stands in the stream, below the first: that of the first such place.
+    /// For a time as it stands in the stream at that offset.
+    std::uint64_t timeAt(std::uint64_t pts, std::uint64_t offset) const;
+    /// For one below the first: that of the first such place.
     std::uint64_t countOn(std::uint64_t pts) const;
 
     /// Reordering does not move a picture further than this from its neighbours in the file.
@@ -47,6 +49,7 @@ public:
 
     std::uint64_t fileSize() const { return std::min(_input->size(), _end); }
     codecs::PacketReader packets(std::uint64_t from, codecs::DirectionEnum direction) const;
+    codecs::StartCodeScanner startCodes(std::uint64_t from) const;
     /// The next packet with a time.
     std::optional<Packet> find(std::uint64_t from, codecs::DirectionEnum direction) const;
 
@@ -66,7 +69,6 @@ private:
     VideoTimes() = default;
     std::uint64_t findOtherCodec() const;
     codecs::Timeline::Reader open(std::uint64_t from, codecs::DirectionEnum direction) const;
-    std::uint64_t timeAt(std::uint64_t pts, std::uint64_t offset) const;
     void readOn();
     void measureReordering();
 

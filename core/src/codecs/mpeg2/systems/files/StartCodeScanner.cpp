@@ -34,7 +34,7 @@ std::optional<StartCode> StartCodeScanner::next() {
         ByteSpan bytes = ByteSpan(_window).subspan(*position + kStartCodeLength);
         bytes = bytes.first(std::min(bytes.size(), _options.lookahead));
         if (const auto following = findStartCode(bytes, 1)) bytes = bytes.first(*following);
-        if (!bytes.empty()) return StartCode{offsetAt(*position), bytes};
+        if (!bytes.empty()) return describe(*position, bytes);
     }
     return std::nullopt;
 }
@@ -52,7 +52,7 @@ std::optional<std::size_t> StartCodeScanner::nextForwards() {
         _cursor = found.value_or(std::max(_cursor + 2, _window.size()) - 2);
         if (_cursor > 1) dropFront(_cursor - 1);
         const Chunk chunk = readChunk();
-        _marks.push_back({_window.size(), chunk.offset});
+        _marks.push_back({_window.size(), chunk.offset, chunk.shown});
         _window.insert(_window.end(), chunk.bytes.begin(), chunk.bytes.end());
     }
 }
@@ -69,7 +69,7 @@ std::optional<std::size_t> StartCodeScanner::nextBackwards() {
         _window.resize(std::min(_window.size(), kStartCodeLength + _options.lookahead));
         while (!_marks.empty() && _marks.back().position >= _window.size()) _marks.pop_back();
         for (Mark& mark : _marks) mark.position += chunk.bytes.size();
-        _marks.push_front({0, chunk.offset});
+        _marks.push_front({0, chunk.offset, chunk.shown});
         _window.insert(_window.begin(), chunk.bytes.begin(), chunk.bytes.end());
         _cursor = chunk.bytes.size() + found.has_value();
     }
@@ -84,6 +84,7 @@ Chunk StartCodeScanner::readChunk() {
         const mpeg2::PESPacket* packet = _packets->next();
         if (!packet) break;
         chunk = {storedBytes(*packet->getPayload()), _packets->offset()};
+        if (packet->hasPresentationTimestamp()) chunk.shown = packet->getPresentationTimestamp();
     }
     if (!chunk.bytes.empty() && _options.proceed && !_options.proceed(chunk.offset)) {
         _window.clear();
@@ -104,12 +105,13 @@ void StartCodeScanner::dropFront(std::size_t count) {
     _cursor -= count;
 }
 
-std::uint64_t StartCodeScanner::offsetAt(std::size_t position) const {
+StartCode StartCodeScanner::describe(std::size_t position, ByteSpan bytes) const {
     if (_elementary && _options.longStartCodes && position > 0 && _window[position - 1] == 0) {
         --position;
     }
     const Mark& mark = *std::prev(std::ranges::upper_bound(_marks, position, {}, &Mark::position));
-    return _elementary ? mark.offset + (position - mark.position) : mark.offset;
+    const std::size_t distance = _elementary ? position - mark.position : 0;
+    return {mark.offset + distance, bytes, mark.shown};
 }
 
 }  // namespace quarnel::codecs

@@ -11,6 +11,7 @@ namespace quarnel::codecs {
 struct StartCode {
     std::uint64_t offset;
     ByteSpan bytes;  ///< From the byte after 00 00 01; never empty. Lasts until the next call.
+    std::optional<std::uint64_t> shown = {};  ///< When the first picture is of its packet.
 
     std::uint8_t code() const { return bytes[0]; }
 };
@@ -51,13 +52,14 @@ private:
     struct Mark {
         std::size_t position;
         std::uint64_t offset;
+        std::optional<std::uint64_t> shown;
     };
 
     std::optional<std::size_t> nextForwards();
     std::optional<std::size_t> nextBackwards();
     Chunk readChunk();
     void dropFront(std::size_t count);
-    std::uint64_t offsetAt(std::size_t position) const;
+    StartCode describe(std::size_t position, ByteSpan bytes) const;
 
     Options _options;
     std::optional<ChunkReader> _elementary;  ///< Either this or the next.
