@@ -9,20 +9,14 @@ namespace quarnel::vision {
 using enum VideoSource::StatusEnum;
 using std::chrono::steady_clock;
 
-FramePump::FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-                     codecs::PictureWatch::FindWhole findWhole, FindTime findTime)
-    : _times(times),
-      _decoder(decoder),
-      _findWhole(std::move(findWhole)),
-      _findTime(std::move(findTime)),
-      _knownSize(times.fileSize()) {
+FramePump::FramePump(StreamSurvey& survey, codecs::VideoDecoder& decoder)
+    : _survey(survey), _times(survey.times()), _decoder(decoder), _knownSize(_times.fileSize()) {
     restart({});
 }
 
 void FramePump::restart(ByteRange range) {
     _waiting.reset();
-    _start = range.start;
-    _end = range.end;
+    _range = range;
     _hasSoughtTime = false;
     begin();
 }
@@ -35,30 +29,24 @@ void FramePump::begin() {
     _endStatus = END_OF_STREAM;
     _codec = codecs::CodecGuard(_times.codec());
     _watch = codecs::Timeline::Watch();
-    _pictures.emplace(_times.codec(), _findWhole);
+    _pictures.emplace(_times.codec(),
+                      [this](std::uint64_t offset) { return _survey.findWhole(offset); });
     _waitingPacket = {};
     _isDamaged = false;
-    _packets.emplace(_times.packets(_start, codecs::DirectionEnum::FORWARD));
+    _packets.emplace(_times.packets(_range.start, codecs::DirectionEnum::FORWARD));
     codecs::restartVideo(_decoder);
 }
 
-FramePump::StatusEnum FramePump::next(Image& image) {
-    return _waiting ? deliver(image) : decode(image);
-}
-
-// A decoder answers alike to an image that it cannot fill and to a lack of input.
-FramePump::StatusEnum FramePump::fill(Image& image) {
+FramePump::StatusEnum FramePump::next(Image& image, bool isCallersMemory) {
+    if (!_waiting && !isCallersMemory) return decode(image);
     if (!_waiting) {
+        // A decoder answers alike to an image that it cannot fill and to a lack of input.
         Image& frame = _waiting.emplace(image.getColorSpace(), Image::TOP_LEFT);
         if (const StatusEnum status = decode(frame); status != SUCCESS) {
             _waiting.reset();
             return status;
         }
     }
-    return deliver(image);
-}
-
-FramePump::StatusEnum FramePump::deliver(Image& image) {
     const bool isOfItsKind = _waiting->isYUV() == image.isYUV();
     const bool isFilled = image.isReferenceAssigned() && isOfItsKind
                               ? _waiting->copy(image)
@@ -66,7 +54,7 @@ FramePump::StatusEnum FramePump::deliver(Image& image) {
     if (isFilled) {
         _waiting.reset();
     } else if (_decodedFrames == 1) {
-        restart({_start, _end});  // a decoder may hold on to the first image's colour space
+        restart(_range);  // a decoder may hold on to the first image's colour space
     }
     return isFilled ? SUCCESS : INVALID_ARGUMENT;
 }
@@ -123,12 +111,12 @@ std::optional<std::uint64_t> FramePump::findTimestamp() {
     _isDamaged |= hasErrors;
     _lastTime.frames += 1 + _decoder.getFramesSkipped();
     if (!_lastTime.time) return std::nullopt;
-    return _findTime(*_lastTime.time, _lastTime.frames, _packets->offset());
+    return _survey.timeOf(*_lastTime.time, _lastTime.frames, _packets->offset());
 }
 
 FramePump::StatusEnum FramePump::feed() {
     if (_isDrained) {
-        const bool isEndOfFile = _endStatus == END_OF_STREAM && _end == codecs::kEndOfFile;
+        const bool isEndOfFile = _endStatus == END_OF_STREAM && _range.end == codecs::kEndOfFile;
         if (isEndOfFile && _times.isReplaced()) _endStatus = UNSUPPORTED_STREAM;
         return _endStatus;
     }
@@ -150,7 +138,7 @@ FramePump::StatusEnum FramePump::feed() {
     // Only a packet with a time is known to begin a picture: stopping at another would cut one.
     const bool beginsPicture = packet && packet->hasPresentationTimestamp();
     const bool isOfOtherCodec = packet && !_codec.admits(*packet->getPayload(), beginsPicture);
-    if (!packet || isOfOtherCodec || (beginsPicture && _packets->offset() >= _end)) {
+    if (!packet || isOfOtherCodec || (beginsPicture && _packets->offset() >= _range.end)) {
         _isDrained = true;
         if (isOfOtherCodec) _endStatus = UNSUPPORTED_STREAM;
         return codecs::endVideo(_decoder) ? SUCCESS : DECODE_ERROR;

@@ -2,15 +2,13 @@
 
 #include <chrono>
 #include <cstdint>
-#include <functional>
 #include <optional>
 
 #include "core/src/codecs/pictures/PictureWatch.h"
 #include "core/src/codecs/stream/CodecGuard.h"
-#include "core/src/vision/VideoTimes.h"
+#include "core/src/vision/StreamSurvey.h"
 #include "quarnel/codecs/VideoDecoder.h"
 #include "quarnel/image/Image.h"
-#include "quarnel/vision/MPEG2TSVideoSource.h"
 
 namespace quarnel::vision {
 
@@ -20,25 +18,17 @@ class FramePump {
 public:
     using StatusEnum = VideoSource::StatusEnum;
 
-    /// Gives the time of a frame that lacks one: so many after that at `time`, near the offset, or
-    /// before it if the number is negative.
-    using FindTime = std::function<std::optional<std::uint64_t>(
-        std::uint64_t time, std::ptrdiff_t frames, std::uint64_t offset)>;
-
-    /// Stands at the start of the input. The times and the decoder are borrowed.
-    FramePump(VideoTimes& times, codecs::VideoDecoder& decoder,
-              codecs::PictureWatch::FindWhole findWhole, FindTime findTime);
+    /// Stands at the start of the input. Both are borrowed.
+    FramePump(StreamSurvey& survey, codecs::VideoDecoder& decoder);
 
     /// Forgets all that was read, and goes on with the pictures that begin in `range`. The decoder
     /// keeps its number of frames to skip.
     void restart(ByteRange range);
     codecs::VideoDecoder& decoder() { return _decoder; }
 
-    /// The image may be left referring to the decoder's memory.
-    StatusEnum next(Image& image);
-    /// The same for an image that refers to the caller's memory, which is filled. A frame that does
-    /// not fit there waits for the next call.
-    StatusEnum fill(Image& image);
+    /// The image may be left referring to the decoder's memory, unless it refers to the caller's:
+    /// that is filled. A frame that does not fit there waits for the next call.
+    StatusEnum next(Image& image, bool isCallersMemory);
     /// Of the frame that `next` gave last, unless none before it had one since the last restart.
     std::optional<std::uint64_t> timestamp() const { return _timestamp; }
     /// Whether a loss of packets shows in that frame.
@@ -47,7 +37,7 @@ public:
     /// has grown, or was about to.
     bool hasEndedEarly() {
         return _isDrained && _endStatus == StatusEnum::END_OF_STREAM && !_waiting &&
-               _end == codecs::kEndOfFile && (_isCutShort || _packets->next());
+               _range.end == codecs::kEndOfFile && (_isCutShort || _packets->next());
     }
     /// At the end of a file that grows, has the decoder give all that it holds, though the next
     /// pictures may belong between. False when it has.
@@ -56,7 +46,7 @@ public:
     std::uint64_t offset() const { return _packets->offset(); }
     /// Whether it has read through that byte since the last restart, and can go on.
     bool hasPassed(std::uint64_t offset) const {
-        return !_isDrained && _start <= offset && offset <= _packets->offset();
+        return !_isDrained && _range.start <= offset && offset <= _packets->offset();
     }
 
 private:
@@ -64,16 +54,14 @@ private:
     StatusEnum decode(Image& image);
     StatusEnum decodeNext(Image& image);
     void findFirstTime(Image& image);
-    StatusEnum deliver(Image& image);
     std::optional<std::uint64_t> findTimestamp();
     StatusEnum give(const codecs::mpeg2::PESPacket& packet, std::optional<std::uint64_t> time);
     bool isGrowing();
     StatusEnum feed();
 
+    StreamSurvey& _survey;
     VideoTimes& _times;
     codecs::VideoDecoder& _decoder;
-    codecs::PictureWatch::FindWhole _findWhole;
-    FindTime _findTime;
     std::optional<codecs::PacketReader> _packets;  ///< Never empty.
     bool _isDrained = false;
     bool _isCutShort = false;  ///< Drained before its time.
@@ -81,8 +69,7 @@ private:
     codecs::CodecGuard _codec;
     codecs::Timeline::Watch _watch;
     std::optional<codecs::PictureWatch> _pictures;  ///< Never empty.
-    std::uint64_t _start = 0;
-    std::uint64_t _end = codecs::kEndOfFile;
+    ByteRange _range;
     std::uint64_t _knownSize = 0;                                      ///< Of the file.
     std::optional<std::chrono::steady_clock::time_point> _growthTime;  ///< When that last moved.
     std::optional<std::uint64_t> _timestamp;

@@ -70,12 +70,7 @@ class OpenFile {
 public:
     OpenFile(StreamSurvey survey, codecs::VideoDecoder& decoder, AccessPointCache& accessPoints)
         : _survey(std::move(survey)),
-          _frames(
-              _survey.times(), decoder,
-              [this](std::uint64_t offset) { return _survey.findWhole(offset); },
-              [this](std::uint64_t time, std::ptrdiff_t frames, std::uint64_t offset) {
-                  return _survey.timeOf(time, frames, offset);
-              }),
+          _frames(_survey, decoder),
           _accessPoints(accessPoints),
           _firstTime(_survey.firstTimeFrom(0)) {}
 
@@ -171,12 +166,9 @@ private:
     template <class Predicate>
     StatusEnum decode(Image& image, std::uint64_t& timestamp, Predicate isWanted) {
         const bool isCallersMemory = image.isReferenceAssigned();
-        const auto next = [&] {
-            return isCallersMemory ? _frames.fill(image) : _frames.next(image);
-        };
         bool hasDecoded = false;
         StatusEnum status = SUCCESS;
-        while (!isPastEnd() && (status = next()) == SUCCESS) {
+        while (!isPastEnd() && (status = _frames.next(image, isCallersMemory)) == SUCCESS) {
             hasDecoded = true;
             if (leadsIn() || isPastEnd()) continue;
             timestamp = _frames.timestamp().value_or(0);
