@@ -63,7 +63,7 @@ private:
     bool _hasBegun = false;
     bool _isProgressive = false;
     std::optional<codecs::Bytes> _timing;         ///< Of the next H.264 picture.
-    std::optional<codecs::StartCode> _beginning;  ///< With which that begins, if it has.
+    std::optional<codecs::StartCode> _beginning;  ///< Where and when that begins, if it has.
     bool _beginsPeriod = false;                   ///< Whether a buffering period begins with it.
     std::int64_t _period = 0;                     ///< When the last one began, in fields.
     std::optional<int> _firstField;  ///< The number of a picture that lacks its second.

@@ -117,6 +117,21 @@ TEST(StartCodeScanner, FindsEveryStartCodeAcrossChunks) {
     }
 }
 
+TEST(StartCodeScanner, TellsTheTimeOfAPacketThroughout) {
+    const test::Clip clip = makeClip("mpegts", "libx264", 2);
+    std::vector<std::optional<std::int64_t>> expected, slices;
+    for (const auto& packet : test::probePackets(clip.path())) expected.push_back(packet.pts);
+    // Before those of key frames lie parameter sets and the encoder's long message.
+    StartCodeScanner scanner(ByteSource::of(clip.bytes()),
+                             Container{SystemUtilities::TRANSPORT_STREAM}, {});
+    while (const auto unit = scanner.next()) {
+        const int type = unit->code() & 0x1F;
+        const bool isSlice = type == h264::NALU::NON_IDR_SLICE || type == h264::NALU::IDR_SLICE;
+        if (isSlice) slices.push_back(unit->shown);
+    }
+    EXPECT_EQ(slices, expected);
+}
+
 /// Decoding from each answer's offset, ffmpeg's `count`-th frame must be the one asked for.
 template <class Indexer>
 void expectFramesWhereSaid(const test::Clip& clip) {

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "core/src/codecs/stream/BufferBytes.h"
@@ -34,7 +33,6 @@ public:
 struct Chunk {
     Bytes bytes;
     std::uint64_t offset = 0;
-    std::optional<std::uint64_t> shown = {};  ///< For a packet, the time that it states.
 };
 
 /// Walks through a source in either direction; each chunk has its bytes in file order.

@@ -1,6 +1,7 @@
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/src/codecs/mpeg2/systems/files/Signatures.h"
 #include "core/src/codecs/stream/StartCodes.h"
@@ -52,7 +53,7 @@ std::optional<std::size_t> StartCodeScanner::nextForwards() {
         _cursor = found.value_or(std::max(_cursor + 2, _window.size()) - 2);
         if (_cursor > 1) dropFront(_cursor - 1);
         const Chunk chunk = readChunk();
-        _marks.push_back({_window.size(), chunk.offset, chunk.shown});
+        _marks.push_back({_window.size(), chunk.offset, _shown});
         _window.insert(_window.end(), chunk.bytes.begin(), chunk.bytes.end());
     }
 }
@@ -69,7 +70,7 @@ std::optional<std::size_t> StartCodeScanner::nextBackwards() {
         _window.resize(std::min(_window.size(), kStartCodeLength + _options.lookahead));
         while (!_marks.empty() && _marks.back().position >= _window.size()) _marks.pop_back();
         for (Mark& mark : _marks) mark.position += chunk.bytes.size();
-        _marks.push_front({0, chunk.offset, chunk.shown});
+        _marks.push_front({0, chunk.offset, _shown});
         _window.insert(_window.begin(), chunk.bytes.begin(), chunk.bytes.end());
         _cursor = chunk.bytes.size() + found.has_value();
     }
@@ -84,7 +85,9 @@ Chunk StartCodeScanner::readChunk() {
         const mpeg2::PESPacket* packet = _packets->next();
         if (!packet) break;
         chunk = {storedBytes(*packet->getPayload()), _packets->offset()};
-        if (packet->hasPresentationTimestamp()) chunk.shown = packet->getPresentationTimestamp();
+        // One of unknown length comes in pieces, of which only the first states the time.
+        if (std::exchange(_packetOffset, chunk.offset) != chunk.offset) _shown.reset();
+        if (packet->hasPresentationTimestamp()) _shown = packet->getPresentationTimestamp();
     }
     if (!chunk.bytes.empty() && _options.proceed && !_options.proceed(chunk.offset)) {
         _window.clear();

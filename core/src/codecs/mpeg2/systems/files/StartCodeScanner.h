@@ -11,7 +11,8 @@ namespace quarnel::codecs {
 struct StartCode {
     std::uint64_t offset;
     ByteSpan bytes;  ///< From the byte after 00 00 01; never empty. Lasts until the next call.
-    std::optional<std::uint64_t> shown = {};  ///< When the first picture is of its packet.
+    /// Going forwards, the time of its packet, which is that of the first picture to begin there.
+    std::optional<std::uint64_t> shown = {};
 
     std::uint8_t code() const { return bytes[0]; }
 };
@@ -64,6 +65,8 @@ private:
     Options _options;
     std::optional<ChunkReader> _elementary;  ///< Either this or the next.
     std::unique_ptr<PacketReader> _packets;
+    std::uint64_t _packetOffset = kEndOfFile;  ///< Of the last one.
+    std::optional<std::uint64_t> _shown;       ///< The time that it states.
     std::uint64_t _consumed = 0;
     std::uint64_t _limit = kEndOfFile;
     bool _ended = false;
