@@ -40,9 +40,12 @@ endif()
 
 find_program(QUARNEL_CCACHE ccache)
 if(QUARNEL_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-    # Relative paths let every checkout on a machine share one cache.
+    # Relative paths let every checkout on a machine share one cache. The compiler lists anyway what a
+    # source includes, which spares ccache a run of the preprocessor on each first build. In return,
+    # a header's users compile again even where only a comment of it has changed.
     set(CMAKE_CXX_COMPILER_LAUNCHER
-        env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${QUARNEL_CCACHE})
+        env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+        ${QUARNEL_CCACHE})
 endif()
 
 find_program(QUARNEL_MOLD mold)
