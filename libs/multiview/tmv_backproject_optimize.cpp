@@ -1,68 +1,73 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <cmath>
-#include <unsupported/Eigen/NonLinearOptimization>
 
 #include "libs/multiview/tmv_backproject.h"
+#include "libs/numerics/least_squares/tnl_levenberg_marquardt.h"
 
 namespace {
 
 constexpr int kMaxReweightingPasses = 100;
 constexpr double kRestingDistance = 1e-6;
 
-/// The residuals of a point, in the form that Eigen's minimiser calls.
-struct backproject_fn {
-    tmv_cameras cameras;
-    tmv_observations observations;
-    bool cheirality = false;
-    std::span<const double> weights;  ///< Empty for none.
-    tnl_matrix rows;
+class backproject_function : public tnl_least_squares_function {
+public:
+    /// No `weights` weigh all views alike.
+    backproject_function(tmv_cameras cameras, tmv_observations observations, bool cheirality,
+                         std::span<const double> weights)
+        : tnl_least_squares_function(4, 2 * tmv_view_count(cameras, observations)),
+          _cameras(cameras),
+          _observations(observations),
+          _cheirality(cheirality),
+          _weights(weights) {}
 
-    int views() const { return tmv_view_count(cameras, observations); }
-    int values() const { return 2 * views(); }
+    int views() const { return n_residuals() / 2; }
 
-    void weigh(auto& per_view) const {
-        if (weights.empty()) return;
-        for (int i = 0; i < views(); ++i) per_view.middleRows(2 * i, 2) *= weights[i];
-    }
-
-    int operator()(const tnl_vector& X, tnl_vector& residuals) const {
-        tmv_backproject_residuals(views(), cheirality, X, observations, cameras, residuals);
+    void f(const tnl_vector& X, tnl_vector& residuals) override {
+        tmv_backproject_residuals(views(), _cheirality, X, _observations, _cameras, residuals);
         weigh(residuals);
-        return 0;
     }
 
-    int df(const tnl_vector& X, Eigen::MatrixXd& jacobian) {
-        tmv_backproject_jacobian(views(), X, cameras, rows);
-        weigh(rows);
-        jacobian = rows;
-        return 0;
+    bool df(const tnl_vector& X, Eigen::MatrixXd& jacobian) override {
+        tmv_backproject_jacobian(views(), X, _cameras, _rows);
+        weigh(_rows);
+        jacobian = _rows;
+        return true;
     }
+
+private:
+    void weigh(auto& per_view) const {
+        if (_weights.empty()) return;
+        for (int i = 0; i < views(); ++i) per_view.middleRows(2 * i, 2) *= _weights[i];
+    }
+
+    tmv_cameras _cameras;
+    tmv_observations _observations;
+    bool _cheirality;
+    std::span<const double> _weights;
+    tnl_matrix _rows;
 };
 
-double minimise(backproject_fn function, tnl_vector_4& X, int max_evaluations) {
+double minimise(backproject_function function, tnl_vector_4& X, int max_evaluations) {
     if (function.views() < 2) return 0.0;
     tnl_vector point = X;
     tnl_vector residuals;
-    function(point, residuals);
+    function.f(point, residuals);
     if (residuals.allFinite() && max_evaluations > 0) {
-        Eigen::LevenbergMarquardt<backproject_fn> minimiser(function);
-        minimiser.parameters.xtol = 1e-8;
-        minimiser.parameters.ftol = 1e-10;
-        minimiser.parameters.gtol = 1e-5;
-        minimiser.parameters.maxfev = max_evaluations;
-        minimiser.minimize(point);
+        tnl_levenberg_marquardt minimiser;
+        minimiser.max_evaluations = max_evaluations;
+        minimiser.minimize(function, point);
         X = point;
-        function(point, residuals);
+        function.f(point, residuals);
     }
-    return std::sqrt(residuals.squaredNorm() / function.values());
+    return std::sqrt(residuals.squaredNorm() / function.n_residuals());
 }
 
 }  // namespace
 
 double tmv_backproject_optimize(tmv_cameras cameras, tmv_observations observations, tnl_vector_4& X,
                                 bool cheirality, int max_evaluations) {
-    return minimise({cameras, observations, cheirality}, X, max_evaluations);
+    return minimise({cameras, observations, cheirality, {}}, X, max_evaluations);
 }
 
 double tmv_backproject_optimize(tmv_cameras cameras, tmv_observations observations,

@@ -28,6 +28,7 @@ struct differenced_function {
 
     /// Returns the evaluations to count, or a negative number to stop.
     int df(const tnl_vector& x, Eigen::MatrixXd& jacobian) {
+        if (function.df(x, jacobian)) return 0;
         tnl_vector there(values()), moved = x;
         const double least_size = kLeastRelativeSize * x.cwiseAbs().maxCoeff();
         for (Eigen::Index k = 0; k < x.size(); ++k) {

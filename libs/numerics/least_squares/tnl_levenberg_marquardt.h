@@ -14,13 +14,15 @@ public:
 
     /// The caller sizes `residuals`.
     virtual void f(const tnl_vector& x, tnl_vector& residuals) = 0;
+    /// Their derivatives by each unknown, in columns. False where only differences can tell.
+    virtual bool df(const tnl_vector& /*x*/, Eigen::MatrixXd& /*jacobian*/) { return false; }
 
 private:
     int _n_unknowns;
     int _n_residuals;
 };
 
-/// Dense Levenberg-Marquardt minimisation with forward-difference derivatives.
+/// Dense Levenberg-Marquardt minimisation. Forward differences stand in for missing derivatives.
 struct tnl_levenberg_marquardt {
     /// True when a tolerance was met; `x` is the last accepted point either way. False at once for
     /// fewer residuals than unknowns, an `x` of the wrong length, or a start that is not finite.
