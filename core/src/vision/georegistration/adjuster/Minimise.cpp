@@ -122,7 +122,8 @@ private:
     }
     /// The third is along the ray.
     static Eigen::Matrix3d axesAlong(const Eigen::Vector3d& ray) {
-        return Eigen::Quaterniond::FromTwoVectors(Eigen::Vector3d::UnitZ(), ray).toRotationMatrix();
+        const Eigen::Vector3d along = ray.normalized(), across = along.unitOrthogonal();
+        return (Eigen::Matrix3d() << across, along.cross(across), along).finished();
     }
     Eigen::Vector3d rates(double distance) const {
         return {distance, distance, _baseline + distance * distance / _baseline};
