@@ -1,12 +1,12 @@
 #include "core/src/vision/mosaic/still/geometry/LooseCameras.h"
 
 #include <Eigen/LU>
-#include <Eigen/SVD>
 
 #include "core/src/vision/mosaic/still/geometry/ClusterGraph.h"
 #include "libs/multiview/camera_matrix.h"
 #include "libs/multiview/tmv_homogeneous.h"
 #include "libs/multiview/tmv_radial_div_uu.h"
+#include "libs/numerics/linear/SVD.h"
 #include "libs/numerics/tnl_median.h"
 
 namespace quarnel::vision::sim {
@@ -27,10 +27,7 @@ tnl_matrix_3x3 findRotation(const Sightings& seen, const tnl_matrix_3x3& K,
         const tnl_vector_3 ray = (toRay * tmv_homogenize(seen.pixels[i])).normalized();
         sum += ray * (seen.places[i] - centre).normalized().transpose();
     }
-    const Eigen::JacobiSVD<tnl_matrix_3x3> svd(sum, Eigen::ComputeFullU | Eigen::ComputeFullV);
-    const tnl_matrix_3x3 R = svd.matrixU() * svd.matrixV().transpose();
-    const tnl_vector_3 signs(1, 1, R.determinant() < 0 ? -1 : 1);
-    return svd.matrixU() * signs.asDiagonal() * svd.matrixV().transpose();
+    return NearestRotation(FixedSizeSVD<3, 3>(sum));
 }
 
 }  // namespace
