@@ -1,4 +1,4 @@
-#include <Eigen/Cholesky>
+#include <Eigen/LU>
 #include <algorithm>
 #include <array>
 
@@ -75,7 +75,7 @@ double field_motion(const tic_grey_image& frame) {
         const Eigen::Matrix2d normal{{(along.square() + kFaint).sum(), shared},
                                      {shared, (down.square() + kFaint).sum()}};
         const Eigen::Vector2d side((along * moved).sum(), (down * moved).sum());
-        lengths[part] = normal.ldlt().solve(side).norm();
+        lengths[part] = (normal.inverse() * side).norm();
     }
     std::ranges::nth_element(lengths, lengths.begin() + lengths.size() / 2);
     return lengths[lengths.size() / 2];
