@@ -1,7 +1,6 @@
 #include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
 
 #include <Eigen/Geometry>
-#include <Eigen/QR>
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -15,6 +14,7 @@
 #include "core/src/vision/georegistration/metadata/RobustWeights.h"
 #include "libs/checks/Check.h"
 #include "libs/numerics/rotations/RotationRepresentations.h"
+#include "libs/numerics/tnl_pseudo_inverse.h"
 
 namespace quarnel::vision {
 namespace {
@@ -183,11 +183,12 @@ tnl_matrix_3x3 fitCurve(const std::vector<Offset>& track, double halfWidth, int 
     }
     Eigen::VectorXd weights = Eigen::VectorXd::Ones(size);
     Eigen::MatrixXd curve;
-    for (int round = 0; round < kRobustRounds; ++round) {
+    tnl_matrix inverse(terms, terms);
+    // Values that are not numbers lead to such weights, for which the inverse would throw.
+    for (int round = 0; round < kRobustRounds && weights.allFinite(); ++round) {
         const Eigen::MatrixXd weighted = weights.asDiagonal() * powers;
-        curve = (powers.transpose() * weighted)
-                    .completeOrthogonalDecomposition()
-                    .solve(weighted.transpose() * values);
+        tnl_symmetric_pseudo_inverse(powers.transpose() * weighted, inverse);
+        curve = inverse * (weighted.transpose() * values);
         weights = robustWeights((values - powers * curve).rowwise().squaredNorm(), kLeastSquare);
     }
     tnl_matrix_3x3 rows = tnl_matrix_3x3::Zero();
