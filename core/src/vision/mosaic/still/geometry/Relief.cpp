@@ -1,11 +1,11 @@
 #include "core/src/vision/mosaic/still/geometry/Relief.h"
 
-#include <Eigen/Cholesky>
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <numeric>
 
 #include "libs/numerics/tnl_median.h"
+#include "libs/numerics/tnl_solve_3x3.h"
 
 namespace quarnel::vision::sim {
 namespace {
@@ -68,7 +68,7 @@ tnl_vector_4 Relief::fitPlane() const {
         const Eigen::ArrayXd errors = (heights - places * slope).array();
         const Eigen::VectorXd weights = 1 / (1 + (errors / _spread).square());
         const tnl_matrix_3x3 squares = places.transpose() * weights.asDiagonal() * places;
-        slope = squares.ldlt().solve(places.transpose() * weights.cwiseProduct(heights));
+        slope = tnl_solve_3x3(squares, places.transpose() * weights.cwiseProduct(heights));
     }
     tnl_vector_4 plane = _plane;
     plane.head<3>() -= slope[0] * across + slope[1] * down;
