@@ -174,7 +174,7 @@ tnl_vector_2 fitSlope(const Eigen::MatrixX2d& places, const Eigen::VectorXd& hei
     const Eigen::Matrix2Xd weighted = places.transpose() * variances.cwiseInverse().asDiagonal();
     const tnl_matrix_2x2 squares =
         weighted * places + tnl_matrix_2x2::Identity() / std::pow(kUsualSlope, 2);
-    return squares.ldlt().solve(weighted * heights);
+    return squares.inverse() * (weighted * heights);
 }
 
 /// A changed battery or another drone shifts all altitudes from there on, which would pass for a
@@ -233,7 +233,8 @@ Placement placeUpright(ClusterGeometry& geometry, std::span<const Fix> fixes) {
         placement.toENU.topLeftCorner<3, 3>().transpose() * tnl_vector_3(slope.x(), slope.y(), 1);
     tnl_matrix_4x4 turn = tnl_matrix_4x4::Identity();
     turn.topLeftCorner<3, 3>() =
-        Eigen::Quaterniond::FromTwoVectors(tnl_vector_3::UnitZ(), up).toRotationMatrix();
+        Eigen::AngleAxisd(std::atan(slope.norm()), tnl_vector_3::UnitZ().cross(up).normalized())
+            .toRotationMatrix();
     for (tnl_matrix_3x4& P : geometry.cameras) P *= turn;
     geometry.plane = turn.transpose() * geometry.plane;
     return fitToPositions(geometry, fixes);
