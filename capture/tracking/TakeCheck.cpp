@@ -9,6 +9,7 @@
 #include "capture/tracking/reconstruction/ExpressionFit.h"
 #include "capture/tracking/reconstruction/TPSPredictor.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Fenra {
 namespace {
@@ -28,19 +29,49 @@ std::map<PointId, TVector2> FindDetected(const VDataManager& project, FrameId fr
     return places;
 }
 
+/// The markers of a camera in one frame.
+struct VView {
+    std::size_t m_Shown = 0;
+    std::size_t m_Detected = 0;
+    /// How far the detections lie from where the camera should show the markers, in millimetres on
+    /// the face.
+    std::vector<double> m_Misfits{};
+};
+
+VView LookAt(const VDataManager& project, FrameId frame, SensorId sensor,
+             const VRadialDistortion& lens) {
+    const auto detected = FindDetected(project, frame, sensor);
+    VView view{project.GetTrackedPointIdsForImage(frame, sensor).size(), detected.size()};
+    TMatrix3x4 camera;
+    if (!project.GetCameraAt(sensor, frame, GlobalStructureId, camera)) return view;
+    VCameraPose pose;
+    project.FindCameraPose(sensor, GlobalStructureId, frame, pose.R, pose.t);
+    const double focalLength = project.GetCameraIntrinsics(sensor).FocalLength;
+    for (const auto& [point, pixel] : detected) {
+        TVector3 position;
+        if (!project.GetPoint3D(GlobalStructureId, frame, point, position)) continue;
+        const double pixels =
+            std::sqrt(SquaredDistance(ProjectToImage(camera, lens, position), pixel));
+        view.m_Misfits.push_back(pixels * Distance(position, pose.t) / focalLength);
+    }
+    return view;
+}
+
+/// By camera: the reference frame's first, then those of the frames that were tracked.
+using TViews = std::vector<std::map<SensorId, VView>>;
+
 /// Warns of each camera in which the detector missed many markers. Those are followed by their
 /// looks alone, and less exactly, or are lost soon after the reference frame.
-void WarnOfMissedMarkers(const VDataManager& project, FrameId reference,
-                         const std::vector<FrameId>& frames) {
+void WarnOfMissedMarkers(const VDataManager& project, const TViews& views) {
     // With the right settings it finds 0.95, and less in a single blurred picture.
-    const std::pair<std::span<const FrameId>, double> leastShares[] = {{{&reference, 1}, 0.75},
-                                                                       {frames, 0.875}};
+    const std::pair<std::span<const TViews::value_type>, double> leastShares[] = {
+        {std::span(views).first(1), 0.75}, {std::span(views).subspan(1), 0.875}};
     for (const SensorId sensor : project.GetSensorIds()) {
         for (const auto& [looked, leastShare] : leastShares) {
             std::size_t shown = 0, detected = 0;
-            for (const FrameId frame : looked) {
-                shown += project.GetTrackedPointIdsForImage(frame, sensor).size();
-                detected += FindDetected(project, frame, sensor).size();
+            for (const auto& frame : looked) {
+                shown += frame.at(sensor).m_Shown;
+                detected += frame.at(sensor).m_Detected;
             }
             if (detected >= leastShare * shown) continue;
             VANTRACE_WARN("Fenra",
@@ -55,14 +86,14 @@ void WarnOfMissedMarkers(const VDataManager& project, FrameId reference,
 /// Warns of each camera that sees fewer of its markers than in its best frame, by its name and the
 /// first such frame.
 void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& pictures,
-                          FrameId reference, const std::vector<FrameId>& frames) {
+                          const std::vector<FrameId>& frames, const TViews& views) {
     constexpr double kLeastShare = 0.875;  // A finger on a cheek hides less.
     for (const SensorId sensor : project.GetSensorIds()) {
         std::map<FrameId, std::size_t> counts;
-        std::size_t most = FindDetected(project, reference, sensor).size();
-        for (const FrameId frame : frames) {
-            if (pictures.IsMissing({frame, sensor})) continue;
-            most = std::max(most, counts[frame] = FindDetected(project, frame, sensor).size());
+        std::size_t most = views.front().at(sensor).m_Detected;
+        for (std::size_t i = 1; i < frames.size(); ++i) {
+            if (pictures.IsMissing({frames[i], sensor})) continue;
+            most = std::max(most, counts[frames[i]] = views[i].at(sensor).m_Detected);
         }
         std::erase_if(counts, [&](const auto& entry) {
             return entry.second > 0 && entry.second >= kLeastShare * most;
@@ -71,30 +102,19 @@ void WarnOfCoveredCameras(const VDataManager& project, const VMissingPictures& p
         VANTRACE_WARN("Fenra",
                       "Tracking | Camera [%s] shows too few of its markers in [%d] of [%d] frames, "
                       "first in frame [%d]. Is it covered or dark, or was it knocked?",
-                      project.GetSensorName(sensor), counts.size(), frames.size(),
+                      project.GetSensorName(sensor), counts.size(), frames.size() - 1,
                       project.FrameIndexFromId(counts.begin()->first).value_or(0));
     }
 }
 
 /// Warns where the detections of markers lie too far, in the median, from where the cameras should
-/// show these. That is measured in millimetres on the face.
-void WarnOfInexactMarkers(const VDataManager& project, const std::vector<FrameId>& frames) {
+/// show these.
+void WarnOfInexactMarkers(const TViews& views) {
     constexpr double kMost = 0.033;  // Sharp pictures give 0.01. Errors are about seven times that.
     std::vector<double> misfits;
-    for (const auto& [sensor, lens] : ReadSensorLenses(project, [] {})) {
-        for (const FrameId frame : frames) {
-            TMatrix3x4 camera;
-            VCameraPose pose;
-            if (!project.GetCameraAt(sensor, frame, GlobalStructureId, camera)) continue;
-            project.FindCameraPose(sensor, GlobalStructureId, frame, pose.R, pose.t);
-            const double focalLength = project.GetCameraIntrinsics(sensor).FocalLength;
-            for (const auto& [point, pixel] : FindDetected(project, frame, sensor)) {
-                TVector3 position;
-                if (!project.GetPoint3D(GlobalStructureId, frame, point, position)) continue;
-                const double pixels =
-                    std::sqrt(SquaredDistance(ProjectToImage(camera, lens, position), pixel));
-                misfits.push_back(pixels * Distance(position, pose.t) / focalLength);
-            }
+    for (const auto& frame : std::span(views).subspan(1)) {
+        for (const auto& [sensor, view] : frame) {
+            misfits.insert(misfits.end(), view.m_Misfits.begin(), view.m_Misfits.end());
         }
     }
     const double misfit = misfits.empty() ? 0 : Median(misfits);
@@ -175,7 +195,7 @@ void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference,
 }
 
 bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures, FrameId reference,
-                  const std::vector<FrameId>& frames) {
+                  std::vector<FrameId> frames) {
     const auto showsMarkers = [&](FrameId frame) {
         return std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
             return HasDetectorOutput(project, frame, sensor);
@@ -186,9 +206,18 @@ bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures,
                        "Tracking | The pictures show no markers. Do the BlobParameters suit them?");
         return false;
     }
-    WarnOfCoveredCameras(project, pictures, reference, frames);
-    WarnOfMissedMarkers(project, reference, frames);
-    WarnOfInexactMarkers(project, frames);
+    frames.insert(frames.begin(), reference);
+    const TSensorLenses lenses = ReadSensorLenses(project, [] {});
+    TViews views(frames.size());
+    quarnel::parallel::forEach(frames.size(), quarnel::parallel::availableThreads(),
+                               [&](std::size_t i) {
+                                   for (const auto& [sensor, lens] : lenses) {
+                                       views[i][sensor] = LookAt(project, frames[i], sensor, lens);
+                                   }
+                               });
+    WarnOfCoveredCameras(project, pictures, frames, views);
+    WarnOfMissedMarkers(project, views);
+    WarnOfInexactMarkers(views);
     return true;
 }
 

@@ -29,6 +29,6 @@ void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference,
 /// False, with an error, where no frame shows any marker. Warns of cameras that show too few, in
 /// which the detector misses many, or which disagree on where they are.
 bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures, FrameId reference,
-                  const std::vector<FrameId>& frames);
+                  std::vector<FrameId> frames);
 
 }  // namespace Fenra
