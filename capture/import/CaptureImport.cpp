@@ -1,6 +1,7 @@
 // The import that aligns channels by the counter burnt into each one's start frame.
 
 #include <algorithm>
+#include <atomic>
 #include <ranges>
 
 #include "capture/data/CaptureFileInfo.h"
@@ -13,6 +14,7 @@
 #include "capture/vesk/RecordSearch.h"
 #include "capture/vesk/video/GopCacheQuarnel.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Fenra {
 namespace {
@@ -280,7 +282,12 @@ bool DataManagerImport::ImportVeskFiles(const std::vector<std::string>& names,
     if (!AreOfOneTake(files) || !IsRecorderSupported(files.front())) return false;
     std::ranges::for_each(files, WarnOfEarlyStart);
     AlignStarts(files, GetStartOfTake(*m_Database, files.front().m_Header.m_Uid));
-    if (!std::ranges::all_of(files, LocateTake)) return false;
+    std::atomic<bool> areLocated = true;
+    quarnel::parallel::forEach(files.size(), quarnel::parallel::availableThreads(),
+                               [&](std::size_t i) {
+                                   if (!LocateTake(files[i])) areLocated = false;
+                               });
+    if (!areLocated) return false;
     const auto hasPictures = [](const VCaptureFile& file) { return file.m_PictureCount > 0; };
     const auto located = std::ranges::find_if(files, hasPictures);
     if (located == files.end()) {
