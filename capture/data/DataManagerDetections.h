@@ -1,13 +1,13 @@
 #pragma once
 
-#include <map>
+#include <boost/container/flat_map.hpp>
 #include <vector>
 
 #include "capture/data/DataManagerBase.h"
 
 namespace Fenra {
 
-using TDetectionMap = std::map<Point2DIndex, VBlob_V3>;
+using TDetectionMap = boost::container::flat_map<Point2DIndex, VBlob_V3>;
 
 /// Reads and edits the detections of one image. Each row that changes is an undo step of its own,
 /// unless the caller has a compound edit open.

@@ -96,8 +96,14 @@ void VDataManager::GetTrackedDetections(FrameId frame, SensorId sensor,
 
 void VDataManager::GetUntrackedDetections(FrameId frame, SensorId sensor,
                                           TDetectionMap& detections) const {
-    detections = GetDetectionsForImage(frame, sensor);
-    for (const auto& row : TracksOf(*m_Database, {frame, sensor})) detections.erase(row.value);
+    std::vector<Point2DIndex> tracked;
+    for (const auto& row : TracksOf(*m_Database, {frame, sensor})) tracked.push_back(row.value);
+    std::ranges::sort(tracked);
+    detections.clear();
+    for (const auto& [index, blob] : GetDetectionsForImage(frame, sensor)) {
+        if (std::ranges::binary_search(tracked, index)) continue;
+        detections.emplace_hint(detections.end(), index, blob);
+    }
 }
 
 double VDataManager::GetTrackCoverage(PointId point, SensorId sensor) const {

@@ -160,7 +160,7 @@ bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sens
 
 bool HasKnockedCamera(const VDataManager& project, FrameId reference, FrameId previous,
                       FrameId frame, double searchDistance) {
-    constexpr std::size_t kFewest = 6;  // Fewer do not tell where a camera is.
+    constexpr int kFewest = 6;  // Fewer do not tell where a camera is.
     return std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
         const auto findHeadBar = [&](FrameId where) {
             return FindDetected(project, where, sensor, /*onlyHeadBar=*/true);
@@ -169,8 +169,9 @@ bool HasKnockedCamera(const VDataManager& project, FrameId reference, FrameId pr
         if (seen.size() < kFewest) {
             TDetectionMap free;
             project.GetUntrackedDetections(frame, sensor, free);
-            std::erase_if(free, [](const auto& entry) { return !entry.second.IsDetected(); });
-            return free.size() >= kFewest && findHeadBar(reference).size() >= kFewest;
+            const auto isDetected = [](const auto& entry) { return entry.second.IsDetected(); };
+            return std::ranges::count_if(free, isDetected) >= kFewest &&
+                   findHeadBar(reference).size() >= kFewest;
         }
         const auto before = findHeadBar(previous);
         std::vector<double> shifts;  // squared
