@@ -2,11 +2,13 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <set>
 
 #include "capture/data/DataManager.h"
 #include "capture/project/EigenViews.h"
+#include "libs/parallel/ForEach.h"
 
 namespace Fenra {
 namespace {
@@ -229,15 +231,14 @@ std::vector<TVector3> BendOnto(const std::vector<TVector3>& i_Face,
                                const std::vector<TVector3>& i_Places) {
     // Who expects no hidden markers follows the greatest changes, but pulls the neighbours of a
     // hidden region into it.
-    constexpr double kAllInSight = 0.01, kSomeHidden = 0.1, kManyHidden = 1;
+    constexpr std::array kNoPartner{0.01, 0.1, 1.0};  // from all in sight to many hidden
     if (i_Face.size() < 2 || i_Places.empty() || FindSpacing(i_Face) == 0) return i_Face;
     const Eigen::MatrixXd face = ToColumns(i_Face), places = ToColumns(i_Places);
-    const auto bendWhole = [&](double noPartner) {
-        return Bend(face, places, noPartner, /*reach=*/2, /*firstWidth=*/0.8);
-    };
-    const VBend whole =
-        std::ranges::min({bendWhole(kAllInSight), bendWhole(kSomeHidden), bendWhole(kManyHidden)},
-                         {}, &VBend::m_Cost);
+    std::array<VBend, kNoPartner.size()> bends;
+    quarnel::parallel::forEach(bends.size(), bends.size(), [&](std::size_t i) {
+        bends[i] = Bend(face, places, kNoPartner[i], /*reach=*/2, /*firstWidth=*/0.8);
+    });
+    const VBend& whole = *std::ranges::min_element(bends, {}, &VBend::m_Cost);
     // Lips that part leave a dot or two behind, which a second, more supple bend takes along.
     const VBend bend =
         Bend(whole.m_Face, places, whole.m_NoPartner, /*reach=*/1.5, /*firstWidth=*/0.4);

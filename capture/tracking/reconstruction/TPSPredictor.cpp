@@ -22,7 +22,7 @@ void KeepNearest(std::vector<VCorrespondence>& correspondences, const TVector3& 
     for (const VCorrespondence& correspondence : correspondences) {
         ranking.emplace_back(Distance(correspondence.m_Source, position), ranking.size());
     }
-    std::ranges::sort(ranking);
+    std::ranges::partial_sort(ranking, ranking.begin() + count);
     std::vector<VCorrespondence> nearest(count);
     for (std::size_t i = 0; i < count; ++i) nearest[i] = correspondences[ranking[i].second];
     correspondences = std::move(nearest);
