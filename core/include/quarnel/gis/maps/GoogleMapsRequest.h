@@ -21,8 +21,10 @@ public:
     std::string getQuery() const override;
     bool readImage(Buffer& data, MapClient::ImageFormatEnum format) override;
 
-private:
+protected:
     std::string getPublicMessage() const override;
+
+private:
     GeoCoordinate getCenter() const;
 
     std::string _accessKey;

@@ -57,6 +57,8 @@ public:
 protected:
     enum KindEnum { INVALID = 0, GEOGRAPHIC = 1, UTM = 2, TILE = 3 };
 
+    /// The message, without any secret that the server may have quoted.
+    virtual std::string getPublicMessage() const { return getMessage(); }
     /// `readImage` into another image. A blank one is logged under `className`.
     bool decode(Image& target, Buffer& data, MapClient::ImageFormatEnum format,
                 const char* className);
@@ -74,8 +76,6 @@ protected:
 private:
     friend class MapClient;
 
-    /// The message, without any secret that the server may have quoted.
-    virtual std::string getPublicMessage() const { return getMessage(); }
     bool usesJPEG() const { return _client->getFormat() == MapClient::JPEG; }
 
     MD5Generator::Hash _hash;

@@ -52,14 +52,14 @@ protected:
     void endOfMedia();
     /// The conduit is being detached: the handler's own threads must have done with it on return.
     virtual void conduitDetaching() {}
+    /// Whether the caller runs on a thread that the public operations may wait for. The conduit
+    /// refuses to be steered from there.
+    virtual bool isOnOwnThread() const { return false; }
 
 private:
     friend class ClientConfiguration;
     friend class ClientMediaAcquisitionThread;
 
-    /// Whether the caller runs on a thread that its public operations may wait for. The conduit
-    /// refuses to be steered from there.
-    virtual bool isOnOwnThread() const { return false; }
     bool attach(ClientConduit* conduit);
     void detach();
 

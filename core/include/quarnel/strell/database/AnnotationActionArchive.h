@@ -53,8 +53,6 @@ private:
     friend class AnnotationManager;
     friend class ArchiveAnnotations;
 
-    enum class PayloadLoad { Loaded, LeftOut, Failed };
-
     /// Does `remove` for many actions at once.
     bool removeAll(const ArchiveID& archiveID, const std::list<AnnotationAction*>& actions,
                    AnnotationPayloadArchive* payloadArchive);
@@ -72,6 +70,8 @@ private:
     /// While it rests, `initialize` fails, also where it has already begun.
     void setResting(bool isResting) { _isResting = isResting; }
     bool isResting() const { return _isResting; }
+
+    enum class PayloadLoad { Loaded, LeftOut, Failed };
 
     bool loadPayloads(ActionTable& table, const ArchiveID& archiveID,
                       std::vector<AnnotationAction::Owner>& actions,

@@ -55,9 +55,6 @@ public:
                               unsigned int connectionNumber);
 
 protected:
-    DataSource* _dataSource;
-
-private:
     friend class AnnotationActionArchive;
 
     /// Does `read` for many actions of an archive at once, and strikes those out of the list that
@@ -67,6 +64,8 @@ private:
     /// Likewise with `remove`.
     virtual void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
                            unsigned int connectionNumber);
+
+    DataSource* _dataSource;
 };
 
 }  // namespace quarnel::strell

@@ -47,6 +47,12 @@ public:
 private:
     friend class ClientMediaAcquisitionThread;
 
+    /// All that has come over the present connection.
+    unsigned long long getReceivedLength() const { return _receivedLength; }
+    /// All that a server had sent before it turned. The next `setDirection` discards exactly that;
+    /// without it, what comes until the connection is quiet, which on a slow one can be too little.
+    void setTurningLength(unsigned long long length) { _turningLength = length; }
+
     /// What has arrived of a chunk, which may take several acquisitions.
     struct Chunk {
         std::array<unsigned char, 4> prefix{};
@@ -55,11 +61,6 @@ private:
         std::vector<unsigned char> held;  ///< In reverse, until the chunk is whole.
     };
 
-    /// All that has come over the present connection.
-    unsigned long long getReceivedLength() const { return _receivedLength; }
-    /// All that a server had sent before it turned. The next `setDirection` discards exactly that;
-    /// without it, what comes until the connection is quiet, which on a slow one can be too little.
-    void setTurningLength(unsigned long long length) { _turningLength = length; }
     enum class Arrival { Bytes, Nothing, Closed, Broken };
 
     Arrival receive(unsigned char* buffer, unsigned int length, unsigned int& count,

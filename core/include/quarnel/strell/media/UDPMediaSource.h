@@ -74,6 +74,7 @@ private:
 
     /// Of all datagrams since it was opened but for those that were dropped for their sender.
     unsigned long long getReceivedLength() const { return _receivedLength; }
+
     /// The text for the log, where it fails.
     std::optional<std::string> establish();
     /// Waits for a datagram, which becomes `media` unless `_rtp` takes it. False on an error.

@@ -48,15 +48,15 @@ public:
     AnnotationDeliverer* getAnnotationDeliverer(unsigned int index) const;
 
 protected:
+    /// Appends what was held back, now that a forward delivery has come to the archive's end. An
+    /// archive that grows can still be delivered on from there.
+    virtual void finishMedia(Buffer& /*output*/) {}
     /// Sends a copy to this delivery's client alone; false when there is no client.
     bool sendEvent(Event& event);
 
 private:
     friend class MediaDeliveryThread;
 
-    /// Appends what was held back, now that a forward delivery has come to the archive's end. An
-    /// archive that grows can still be delivered on from there.
-    virtual void finishMedia(Buffer& /*output*/) {}
     void setProperties(unsigned int conduitNumber, std::function<void(Event&)> sendToClient);
 
     std::vector<AnnotationDeliverer*> _deliverers;

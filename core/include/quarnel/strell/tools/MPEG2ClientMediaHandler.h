@@ -99,6 +99,7 @@ protected:
     virtual void onNewAudio() { mediaUpdated(_audioIndex); }
 
     void conduitDetaching() override { exitThread(); }
+    bool isOnOwnThread() const override { return isCurrentThread(); }
     bool receiveBufferedMedia(const unsigned char* data, unsigned int length) override;
     bool decodeBufferedMedia() override { return decodeMedia(); }
     void endOfBufferedMedia() override { finish(); }
@@ -109,7 +110,6 @@ private:
     friend class MPEG2PSClientMediaHandler;
     friend class MPEG2TSClientMediaHandler;
 
-    bool isOnOwnThread() const override { return isCurrentThread(); }
     /// Handles one item of the stream; true when more data is needed.
     virtual bool decodeMedia() = 0;
     virtual void resetDemultiplexers() = 0;

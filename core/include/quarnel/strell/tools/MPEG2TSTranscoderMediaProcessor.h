@@ -34,8 +34,10 @@ public:
                          ArchiveDeliveryProtocolEnum protocol) override;
     void mediaAcquisitionDirectionSet(MediaSource::DirectionEnum direction) override;
 
-private:
+protected:
     void finishMedia(Buffer& output) override;
+
+private:
     /// Each gives the reason, where it fails.
     std::optional<std::string> initializeCodecs();
     std::optional<std::string> setTranscoding(bool enabled);

@@ -31,6 +31,12 @@ public:
     PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,
                       unsigned int connectionNumber) override;
 
+protected:
+    void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                 unsigned int connectionNumber) override;
+    void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
+                   unsigned int connectionNumber) override;
+
 private:
     struct Format;
     struct Kind {
@@ -39,10 +45,6 @@ private:
         const Format* format;
     };
 
-    void readAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
-                 unsigned int connectionNumber) override;
-    void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
-                   unsigned int connectionNumber) override;
     /// Null when the action cannot be stored.
     const Kind* kindOf(const AnnotationAction* action) const;
 
