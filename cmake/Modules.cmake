@@ -90,30 +90,27 @@ endfunction()
 
 # The GoogleTest program of the module that this folder mirrors, whose path is its CTest label.
 #   NAME         tells apart a second program in one folder
-#   PROCESSES    runs the cases as so many CTest tests, for suites that share a costly fixture
+#   PROCESSES    shares out the cases of a long one, which then starts before the others
 function(quarnel_add_tests)
     _quarnel_parse("" "NAME;PROCESSES" ${ARGN})
     if(arg_NAME)
         string(APPEND target _${arg_NAME})
+    endif()
+    if(NOT arg_PROCESSES)
+        set(arg_PROCESSES 1)
     endif()
     string(REGEX REPLACE "^tests/" "" label ${folder})
     add_executable(${target} ${arg_SOURCES})
     set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
     target_compile_options(${target} PRIVATE -O1)  # test code compiles in half the time
     target_link_libraries(${target} PRIVATE ${dependencies} tests_support GTest::gmock_main)
-    if(arg_PROCESSES)
-        foreach(part RANGE 1 ${arg_PROCESSES})
-            math(EXPR index "${part} - 1")
-            add_test(NAME ${label}/${arg_NAME}${part} COMMAND ${target})
-            # They take longest, so they start first; under the sanitizers some take many minutes.
-            set_tests_properties(${label}/${arg_NAME}${part} PROPERTIES
-                LABELS ${label} COST 1000 TIMEOUT 3600
-                ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_PROCESSES};GTEST_SHARD_INDEX=${index}")
-        endforeach()
-    else()
-        gtest_discover_tests(${target} TEST_PREFIX ${label}/ NO_PRETTY_VALUES
-            DISCOVERY_TIMEOUT 120 PROPERTIES LABELS ${label})
-    endif()
+    foreach(part RANGE 1 ${arg_PROCESSES})
+        math(EXPR index "${part} - 1")
+        add_test(NAME ${label}/${arg_NAME}${part} COMMAND ${target})
+        set_tests_properties(${label}/${arg_NAME}${part} PROPERTIES
+            LABELS ${label} COST ${arg_PROCESSES}
+            ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_PROCESSES};GTEST_SHARD_INDEX=${index}")
+    endforeach()
 endfunction()
 
 # A program that scripts/bench runs under the folder's name.

@@ -65,7 +65,7 @@ function(quarnel_add_python_tests)
         add_test(NAME ${label}/${name}
             COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/${file})
         set_tests_properties(${label}/${name} PROPERTIES
-            LABELS ${label} COST 1000 TIMEOUT 3600
+            LABELS ${label} COST 1000
             ENVIRONMENT "${environment}")
     endforeach()
 endfunction()
