@@ -12,6 +12,7 @@ As a program it writes takes of a test pattern, each from the fields of a `Take`
 """
 
 import dataclasses
+import functools
 import json
 import re
 import struct
@@ -98,9 +99,10 @@ class Take:
 def write_capture(path, take, render):
     """Writes a take whose picture i is render(i), a uint8 array of height by width.
 
-    `render` is asked only for 0 <= i < take.frames + len(take.dropped); the records before and
-    after those repeat the first and the last picture.
+    `render` is asked only for 0 <= i < take.frames + len(take.dropped), once for each; the records
+    before and after those repeat the first and the last picture.
     """
+    render = functools.lru_cache(maxsize=1)(render)
     indices = take.picture_indices()
     last = take.frames + len(take.dropped) - 1
     pictures = (_with_counter(render(min(max(i, 0), last)), take, i) for i in indices)
