@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <hdf5.h>
 #include <sanitizer/lsan_interface.h>
 #include <sys/resource.h>
 
@@ -143,7 +144,9 @@ TEST_F(ProjectFile, ADamagedFileChangesNothing) {
 
 TEST_F(ProjectFile, MutatedFilesLoadOrChangeNothing) {
 #ifdef __SANITIZE_ADDRESS__
-    const __lsan::ScopedDisabler leaks;  // HDF5 loses a few blocks over a damaged object header
+    // HDF5 loses a few blocks over a damaged object header: new ones, not those of earlier tests.
+    const __lsan::ScopedDisabler leaks;
+    H5garbage_collect();
 #endif
     ASSERT_TRUE(loadMade("15"));
     ASSERT_TRUE(save(path));
