@@ -1,10 +1,10 @@
 #include "libs/imagecore/tic_rectangle.h"
 
 #include <array>
-#include <charconv>
 #include <ostream>
 
 #include "libs/imagecore/tic_truncate.h"
+#include "libs/text/Number.h"
 
 namespace {
 
@@ -13,14 +13,6 @@ constexpr double kAlmostOne = 0.9999;
 tic_rectangle<int> truncated(double x0, double y0, double x1, double y1) {
     return tic_rectangle<int>::from_corners(tic_truncate(x0), tic_truncate(y0), tic_truncate(x1),
                                             tic_truncate(y1));
-}
-
-int leading_integer(std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    int value = 0;
-    std::from_chars(text.data(), text.data() + text.size(), value);
-    return value;
 }
 
 template <class T>
@@ -48,7 +40,7 @@ tic_rectangle<int> tic_rectangle_from_string(std::string_view text) {
     std::array<double, 4> values;
     for (double& value : values) {
         const std::size_t comma = text.find(',');
-        value = leading_integer(text.substr(0, comma));
+        value = quarnel::parseLeadingNumber<int>(text.substr(0, comma)).value_or(0);
         if (comma != text.npos) text.remove_prefix(comma + 1);
     }
     const auto [x, y, width, height] = values;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <charconv>
 #include <optional>
 #include <string_view>
@@ -14,6 +15,16 @@ std::optional<Number> parseNumber(std::string_view text) {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
     return number;
+}
+
+/// The one with which the text begins, after any white space.
+template <class Number>
+std::optional<Number> parseLeadingNumber(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+    Number number{};
+    const auto error = std::from_chars(text.data(), text.data() + text.size(), number).ec;
+    return error == std::errc() ? std::optional(number) : std::nullopt;
 }
 
 }  // namespace quarnel

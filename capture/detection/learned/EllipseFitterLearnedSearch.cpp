@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 #include <istream>
 #include <numeric>
 #include <opencv2/core.hpp>
 #include <string>
+
+#include "libs/text/Number.h"
 
 namespace Blob {
 namespace {
@@ -33,13 +34,9 @@ public:
     template <class T>
     T NumberAfterLabels(int labels) {
         for (int i = 0; i <= labels; ++i) m_Stream >> m_Token;
-        const char* const end = m_Token.data() + m_Token.size();
-        T value{};
-        const auto parsed = std::from_chars(m_Token.data() + m_Token.starts_with('+'), end, value);
-        if (parsed.ec != std::errc() || parsed.ptr != end || !std::isfinite(value)) {
-            m_Stream.setstate(std::ios::failbit);
-        }
-        return IsGood() ? value : T{};
+        const auto value = quarnel::parseNumber<T>(m_Token);
+        if (!value || !std::isfinite(*value)) m_Stream.setstate(std::ios::failbit);
+        return IsGood() ? *value : T{};
     }
 
     /// The list grows with the text, so a false count allocates nothing.

@@ -1,11 +1,11 @@
 #include "quarnel/misb/PredatorESD.h"
 
 #include <algorithm>
-#include <charconv>
 #include <utility>
 
 #include "core/src/codecs/stream/BufferBytes.h"
 #include "core/src/misb/items/Coding.h"
+#include "libs/text/Number.h"
 
 namespace quarnel::misb {
 namespace {
@@ -72,28 +72,18 @@ string_view valueOf(string_view record, string_view code) {
     return position == string_view::npos ? string_view() : record.substr(position + code.size());
 }
 
-/// The number that `text` begins with.
-template <class T>
-optional<T> readNumber(string_view text) {
-    while (text.starts_with(' ')) text.remove_prefix(1);
-    if (text.starts_with('+')) text.remove_prefix(1);
-    T number{};
-    const auto result = std::from_chars(text.data(), text.data() + text.size(), number);
-    return result.ec == std::errc() ? optional(number) : std::nullopt;
-}
-
 optional<unsigned int> readDigits(string_view text, std::size_t count) {
     if (text.size() < count || !std::ranges::all_of(text.substr(0, count), isDigit)) return {};
-    return readNumber<unsigned int>(text.substr(0, count));
+    return parseLeadingNumber<unsigned int>(text.substr(0, count));
 }
 
 /// A sign, degrees, minutes, seconds and tenths of a second.
 optional<double> readAngle(string_view text, std::size_t degreeDigits) {
     if (text.size() < degreeDigits + 6 || (text[0] != '+' && text[0] != '-')) return {};
-    const auto degrees = readNumber<int>(text.substr(1, degreeDigits));
-    const auto minutes = readNumber<int>(text.substr(degreeDigits + 1, 2));
-    const auto seconds = readNumber<int>(text.substr(degreeDigits + 3, 2));
-    const auto tenths = readNumber<int>(text.substr(degreeDigits + 5, 1));
+    const auto degrees = parseLeadingNumber<int>(text.substr(1, degreeDigits));
+    const auto minutes = parseLeadingNumber<int>(text.substr(degreeDigits + 1, 2));
+    const auto seconds = parseLeadingNumber<int>(text.substr(degreeDigits + 3, 2));
+    const auto tenths = parseLeadingNumber<int>(text.substr(degreeDigits + 5, 1));
     if (!degrees || !minutes || !seconds || !tenths) return {};
     const double angle = *degrees + *minutes / 60.0 + (*seconds + *tenths * 0.1) / 3600;
     return text[0] == '-' ? -angle : angle;
@@ -202,11 +192,11 @@ std::string PredatorESD::scan(Buffer& data) {
 void PredatorESD::parse(string_view record) {
     auto& fields = _state.fields;
     for (const auto& [code, range] : kNumbers) {
-        const auto number = readNumber<double>(valueOf(record, code));
+        const auto number = parseLeadingNumber<double>(valueOf(record, code));
         if (number && range.contains(*number)) fields[code] = *number;
     }
     for (const auto& [code, range] : kIntegers) {
-        const auto number = readNumber<unsigned int>(valueOf(record, code));
+        const auto number = parseLeadingNumber<unsigned int>(valueOf(record, code));
         if (number && range.contains(*number)) fields[code] = *number;
     }
     for (const auto& [code, range] : kTexts) {
@@ -219,7 +209,7 @@ void PredatorESD::parse(string_view record) {
         }
     }
 
-    const auto sensor = readNumber<unsigned int>(valueOf(record, "Sn"));
+    const auto sensor = parseLeadingNumber<unsigned int>(valueOf(record, "Sn"));
     if (sensor && *sensor < std::size(kSensorNames)) {
         fields["Sn"] = std::string(kSensorNames[*sensor]);
     }

@@ -1,12 +1,12 @@
 #include "quarnel/base/Timestamp.h"
 
-#include <charconv>
 #include <climits>
 #include <cmath>
 #include <cstdio>
 #include <ctime>
 #include <utility>
 
+#include "libs/text/Number.h"
 #include "quarnel/base/Deserializer.h"
 #include "quarnel/base/Serializer.h"
 
@@ -60,13 +60,6 @@ bool stripSeparator(std::string& text, char separator, std::initializer_list<std
 bool isCompactTime(std::string text) {
     return stripSeparator(text, '.', {14}) && text.size() > 12 &&
            text.find_first_not_of("0123456789") == std::string::npos;
-}
-
-template <class T>
-T parse(std::string_view digits, T outOfRange = 0) {
-    T value = outOfRange;
-    std::from_chars(digits.data(), digits.data() + digits.size(), value);
-    return value;
 }
 
 }  // namespace
@@ -162,12 +155,12 @@ bool Timestamp::setISO8601String(const std::string& text) {
     }
     const std::string_view digits = compact;
     const auto field = [digits](std::size_t start, std::size_t length) {
-        return parse<unsigned int>(digits.substr(start, length));
+        return parseNumber<unsigned int>(digits.substr(start, length)).value_or(0);
     };
     const std::size_t point = std::min(digits.find('.'), digits.size());
-    const auto second = parse<unsigned int>(digits.substr(12, point - 12), UINT_MAX);
-    const auto nanosecond =
-        static_cast<unsigned int>(parse<double>(digits.substr(point)) * 1e9 + 0.5);
+    const auto second = parseNumber<unsigned int>(digits.substr(12, point - 12)).value_or(UINT_MAX);
+    const auto nanosecond = static_cast<unsigned int>(
+        parseNumber<double>(digits.substr(point)).value_or(0) * 1e9 + 0.5);
     *this = Timestamp(field(0, 4), field(4, 2), field(6, 2), field(8, 2), field(10, 2), second,
                       nanosecond);
     return true;

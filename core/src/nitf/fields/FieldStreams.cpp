@@ -4,6 +4,8 @@
 #include <cmath>
 #include <ctime>
 
+#include "libs/text/Number.h"
+
 namespace quarnel::nitf {
 
 std::uint64_t FieldReader::count(unsigned int width) {
@@ -76,10 +78,7 @@ std::string formatFixed(double value, unsigned int width, int decimals, bool alw
 
 std::optional<double> parseDecimal(std::string_view text) {
     if (!validate(std::string(text), Parser::isBCS_N_POS_INT_OrPeriodSign)) return std::nullopt;
-    if (text.starts_with('+')) text.remove_prefix(1);
-    double value = 0;
-    if (std::from_chars(text.begin(), text.end(), value).ec != std::errc()) return std::nullopt;
-    return value;
+    return parseLeadingNumber<double>(text);
 }
 
 std::string currentDateAndTime() {

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <limits>
-#include <locale>
-#include <sstream>
-#include <string>
+
+#include "libs/text/Number.h"
 
 namespace quarnel::nitf::patterns {
 namespace {
@@ -42,14 +41,6 @@ Progress follow(std::string_view text, std::string_view pattern) {
     return {std::max(passed, others.passed), others.complete};
 }
 
-template <class Number>
-std::optional<Number> extract(std::string_view text) {
-    std::istringstream stream{std::string(text)};
-    stream.imbue(std::locale::classic());
-    Number value{};
-    return stream >> value ? std::optional(value) : std::nullopt;
-}
-
 }  // namespace
 
 bool matches(std::string_view text, std::initializer_list<std::string_view> patterns) {
@@ -66,11 +57,11 @@ unsigned int countPassing(std::string_view text, std::string_view pattern) {
 }
 
 std::optional<unsigned int> leadingUnsigned(std::string_view text) {
-    return extract<unsigned int>(text);
+    return parseLeadingNumber<unsigned int>(text);
 }
 
 double leadingReal(std::string_view text) {
-    return extract<double>(text).value_or(std::numeric_limits<double>::quiet_NaN());
+    return parseLeadingNumber<double>(text).value_or(std::numeric_limits<double>::quiet_NaN());
 }
 
 }  // namespace quarnel::nitf::patterns

@@ -27,8 +27,8 @@ inline std::size_t signLength(std::string_view text) {
     return text.starts_with('+') || text.starts_with('-') ? 1 : 0;
 }
 
-/// The number that a stream extracts from the start of `text`. NaN, which fails every comparison,
-/// stands for no real number.
+/// The number with which `text` begins. NaN, which fails every comparison, stands for no real
+/// number.
 std::optional<unsigned int> leadingUnsigned(std::string_view text);
 double leadingReal(std::string_view text);
 

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "libs/text/Number.h"
 #include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::protocols::text {
@@ -41,9 +42,7 @@ std::optional<std::string_view> findParameter(std::string_view list, std::string
 }
 
 double toDouble(std::string_view text) {
-    text = trim(text);
-    double value = 0;
-    std::from_chars(text.data(), text.data() + text.size(), value);
+    const double value = parseLeadingNumber<double>(text).value_or(0);
     return std::isfinite(value) ? value : 0;
 }
 

@@ -1,18 +1,17 @@
 #include "core/src/gis/maps/wms/Reading.h"
 
 #include <algorithm>
-#include <clocale>
-#include <cstdlib>
+
+#include "libs/text/Number.h"
 
 namespace quarnel::gis::wms {
 
 int toInteger(const std::string& text) {
-    return static_cast<int>(std::strtol(text.c_str(), nullptr, 10));
+    return parseLeadingNumber<int>(text).value_or(0);
 }
 
 double toReal(const std::string& text) {
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-    return strtod_l(text.c_str(), nullptr, plain);
+    return parseLeadingNumber<double>(text).value_or(0);
 }
 
 void assign(std::string& field, const std::string& text) {

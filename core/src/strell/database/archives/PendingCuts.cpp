@@ -1,11 +1,11 @@
 #include "core/src/strell/database/archives/PendingCuts.h"
 
 #include <algorithm>
-#include <charconv>
 #include <ranges>
 #include <sstream>
 
 #include "core/src/base/files/File.h"
+#include "libs/text/Number.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/SlicedFile.h"
 
@@ -30,11 +30,7 @@ PendingCuts::Cut parse(const std::string& line) {
     PendingCuts::Cut cut;
     std::string lastOffset;
     fields >> cut.length >> lastOffset;
-    if (unsigned long long offset = 0;
-        std::from_chars(lastOffset.data(), lastOffset.data() + lastOffset.size(), offset).ec ==
-        std::errc()) {
-        cut.lastOffset = offset;
-    }
+    cut.lastOffset = parseNumber<unsigned long long>(lastOffset);
     std::getline(fields.ignore(), cut.slice);
     return cut;
 }

@@ -1,10 +1,10 @@
 #include "core/src/vision/mosaic/video/batch/MetadataFile.h"
 
 #include <algorithm>
-#include <charconv>
 #include <sstream>
 
 #include "core/src/base/text/Format.h"
+#include "libs/text/Number.h"
 #include "quarnel/base/StringUtilities.h"
 
 namespace quarnel::vision::BatchVideoMosaickerSupplement::MetadataFile {
@@ -18,11 +18,9 @@ template <class Number>
 bool readField(std::istream& line, Number& value) {
     std::string field;
     std::getline(line, field, ',');
-    field = StringUtilities::trim(field);
-    const char* start = field.c_str() + field.starts_with('+');
-    const char* end = field.c_str() + field.size();
-    const auto result = std::from_chars(start, end, value);
-    return result.ec == std::errc() && result.ptr == end;
+    const auto number = parseNumber<Number>(StringUtilities::trim(field));
+    value = number.value_or(0);
+    return number.has_value();
 }
 
 }  // namespace

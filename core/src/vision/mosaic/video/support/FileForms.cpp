@@ -1,6 +1,5 @@
 #include "core/src/vision/mosaic/video/support/FileForms.h"
 
-#include <charconv>
 #include <optional>
 #include <string>
 
@@ -8,6 +7,7 @@
 #include "core/src/vision/mosaic/video/support/VTrackingData.h"
 #include "libs/bytes/ByteReader.h"
 #include "libs/bytes/ByteWriter.h"
+#include "libs/text/Number.h"
 
 namespace Tarrow {
 namespace {
@@ -47,12 +47,8 @@ std::string readToken(IBinaryInputStream& stream) {
 }
 
 std::optional<int> readNumber(IBinaryInputStream& stream) {
-    const std::string token = readToken(stream);
-    int value = 0;
-    const auto [end, error] = std::from_chars(token.data(), token.data() + token.size(), value);
-    const bool isValid =
-        error == std::errc() && *end == '\0' && value >= 0 && value <= kLargestSide;
-    return isValid ? std::optional(value) : std::nullopt;
+    const auto value = quarnel::parseNumber<int>(readToken(stream));
+    return value >= 0 && value <= kLargestSide ? value : std::nullopt;
 }
 
 /// Memory is taken as the rows arrive, whatever the header claims.
