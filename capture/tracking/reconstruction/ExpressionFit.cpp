@@ -8,6 +8,7 @@
 
 #include "capture/data/DataManager.h"
 #include "capture/project/EigenViews.h"
+#include "libs/numerics/tnl_median.h"
 #include "libs/parallel/ForEach.h"
 
 namespace Fenra {
@@ -153,9 +154,7 @@ Eigen::MatrixXd SquaredDistances(const Eigen::MatrixXd& a, const Eigen::MatrixXd
 double Spacing(Eigen::MatrixXd squaredDistances) {
     squaredDistances.diagonal().setConstant(std::numeric_limits<double>::infinity());
     const Eigen::VectorXd nearest = squaredDistances.colwise().minCoeff();
-    std::vector<double> sorted(nearest.begin(), nearest.end());
-    std::ranges::sort(sorted);
-    return std::sqrt(sorted[sorted.size() / 2]);
+    return std::sqrt(tnl_median(std::vector<double>(nearest.begin(), nearest.end())));
 }
 
 /// Scales the rows and columns so that each sums up to one, less what is left to having no partner.

@@ -6,6 +6,7 @@
 #include "libs/imagecore/primitives/Views.h"
 #include "libs/imagecore/primitives/tic_ipp_arithmetic.h"
 #include "libs/imagecore/primitives/tic_ipp_filters.h"
+#include "libs/numerics/tnl_median.h"
 
 using namespace tic_detail;
 using tic_ipp::mat;
@@ -19,10 +20,8 @@ void admit(const tic_grey_image& frame, int count, tic_grey_image& statistics) {
 }
 
 int upper_median(const tic_grey_image& line) {
-    tic_grey_image copy = line.clone();
-    std::uint8_t* values = copy.data();
-    std::nth_element(values, values + copy.size() / 2, values + copy.size());
-    return values[copy.size() / 2];
+    const tic_grey_image copy = line.clone();
+    return tnl_median(std::vector(copy.data(), copy.data() + copy.size()));
 }
 
 /// The first and the last of `count` lines that are not dark, looking a quarter in from each end.

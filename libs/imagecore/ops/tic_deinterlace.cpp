@@ -1,10 +1,9 @@
 #include <Eigen/LU>
-#include <algorithm>
-#include <array>
 
 #include "libs/imagecore/ops/Operands.h"
 #include "libs/imagecore/ops/tic_convert.h"
 #include "libs/imagecore/primitives/tic_ipp_arithmetic.h"
+#include "libs/numerics/tnl_median.h"
 
 namespace {
 
@@ -63,7 +62,7 @@ double field_motion(const tic_grey_image& frame) {
         }
     }
 
-    std::array<double, kParts * kParts> lengths;
+    std::vector<double> lengths(kParts * kParts);
     for (int part = 0; part < kParts * kParts; ++part) {
         const int w = width / kParts - 2, h = height / kParts - 2;
         const int x = part % kParts * (w + 2) + 1, y = part / kParts * (h + 2) + 1;
@@ -77,8 +76,7 @@ double field_motion(const tic_grey_image& frame) {
         const Eigen::Vector2d side((along * moved).sum(), (down * moved).sum());
         lengths[part] = (normal.inverse() * side).norm();
     }
-    std::ranges::nth_element(lengths, lengths.begin() + lengths.size() / 2);
-    return lengths[lengths.size() / 2];
+    return tnl_median(std::move(lengths));
 }
 
 }  // namespace

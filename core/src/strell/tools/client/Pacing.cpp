@@ -1,7 +1,8 @@
 #include "core/src/strell/tools/client/Pacing.h"
 
 #include <algorithm>
-#include <vector>
+
+#include "libs/numerics/tnl_median.h"
 
 namespace quarnel::strell::tools {
 
@@ -60,15 +61,9 @@ std::optional<double> FramePeriodMeter::add(std::optional<std::uint64_t> pts,
     _previousPTS = pts;
     _frames = 1;
     _periods.push_back(period);
-    const double result = median();
+    const double result = tnl_median(std::vector<double>(_periods.begin(), _periods.end()));
     if (_periods.size() > kPeriodsKept) _periods.pop_front();
     return result;
-}
-
-double FramePeriodMeter::median() const {
-    std::vector<double> sorted(_periods.begin(), _periods.end());
-    std::ranges::sort(sorted);
-    return sorted[sorted.size() / 2];
 }
 
 }  // namespace quarnel::strell::tools

@@ -31,8 +31,6 @@ public:
     std::optional<double> add(std::optional<std::uint64_t> pts, unsigned int framesSkipped);
 
 private:
-    double median() const;
-
     std::optional<std::uint64_t> _previousPTS;
     unsigned long long _frames = 1;
     std::deque<double> _periods;
