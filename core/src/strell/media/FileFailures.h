@@ -3,15 +3,14 @@
 #include <string>
 
 #include "core/src/base/files/File.h"
-#include "quarnel/base/Logger.h"
+#include "core/src/strell/protocol/Log.h"
 #include "quarnel/strell/protocol/MediaSource.h"
 
 namespace quarnel::strell {
 
 inline bool failToOpen(const char* className, const std::string& filename) {
-    Logger::log(className, "open",
-                filename.empty() ? "Empty filename." : "Could not open " + filename + ".");
-    return false;
+    return ClassLog{className}.fail(
+        "open", filename.empty() ? "Empty filename." : "Could not open " + filename + ".");
 }
 
 inline bool failToPosition(const char* className, const std::string& filename,

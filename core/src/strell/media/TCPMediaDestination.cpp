@@ -1,8 +1,8 @@
 #include "quarnel/strell/media/TCPMediaDestination.h"
 
 #include "core/src/strell/media/Contract.h"
+#include "core/src/strell/protocol/Log.h"
 #include "libs/bytes/Endian.h"
-#include "quarnel/base/Logger.h"
 
 namespace quarnel::strell {
 namespace {
@@ -158,8 +158,7 @@ bool TCPMediaDestination::send(std::span<const unsigned char> bytes, unsigned in
 
 bool TCPMediaDestination::abandon(const char* reason) {
     _socket.close();
-    Logger::log("TCPMediaDestination", "write", reason);
-    return false;
+    return ClassLog{"TCPMediaDestination"}.fail("write", reason);
 }
 
 }  // namespace quarnel::strell

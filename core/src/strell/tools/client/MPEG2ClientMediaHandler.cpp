@@ -6,9 +6,9 @@
 #include "core/src/codecs/pictures/Decoders.h"
 #include "core/src/codecs/pictures/PictureWatch.h"
 #include "core/src/codecs/stream/CodecGuard.h"
+#include "core/src/strell/protocol/Log.h"
 #include "core/src/strell/tools/client/Pacing.h"
 #include "quarnel/base/Buffer.h"
-#include "quarnel/base/Logger.h"
 
 namespace quarnel::strell::tools {
 
@@ -46,8 +46,7 @@ MPEG2ClientMediaHandler::MPEG2ClientMediaHandler(const char* className,
 MPEG2ClientMediaHandler::~MPEG2ClientMediaHandler() = default;
 
 bool MPEG2ClientMediaHandler::fail(const char* method, const char* reason) const {
-    Logger::log(_className, method, reason);
-    return false;
+    return ClassLog{_className}.fail(method, reason);
 }
 
 // Settings.
