@@ -1,17 +1,18 @@
 #include "core/src/gis/maps/wms/Reading.h"
 
 #include <algorithm>
-
-#include "libs/text/Number.h"
+#include <clocale>
+#include <cstdlib>
 
 namespace quarnel::gis::wms {
 
 int toInteger(const std::string& text) {
-    return parseLeadingNumber<int>(text).value_or(0);
+    return static_cast<int>(std::strtol(text.c_str(), nullptr, 10));
 }
 
 double toReal(const std::string& text) {
-    return parseLeadingNumber<double>(text).value_or(0);
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return strtod_l(text.c_str(), nullptr, plain);
 }
 
 void assign(std::string& field, const std::string& text) {
