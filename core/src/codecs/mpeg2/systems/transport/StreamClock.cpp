@@ -26,8 +26,8 @@ std::optional<std::uint64_t> readClockReference(const TransportPacket& packet) {
 
 std::optional<StreamClock::Time> StreamClock::follow(const TransportPacket& packet,
                                                      StreamChoice& video, bool isReverse) {
-    const auto clock = readClockReference(packet);
-    const auto time = clock ? add({{packet.pid(), false}, *clock}, isReverse) : std::nullopt;
+    const auto reference = readClockReference(packet);
+    const auto time = reference ? add({packet.pid(), *reference}, isReverse) : std::nullopt;
     if (!packet.startsUnit() || bytes::ByteReader(packet.payload()).u24() != kStartCodePrefix) {
         return time;
     }
@@ -40,7 +40,7 @@ std::optional<StreamClock::Time> StreamClock::follow(const TransportPacket& pack
     }
     _lastPTS = picture.getPresentationTimestamp();
     // Beside a clock, a picture is news only where that stands, so no step of it is lost.
-    const auto shown = add({{packet.pid(), true}, _lastPTS}, isReverse);
+    const auto shown = add({kPictures | packet.pid(), _lastPTS}, isReverse);
     return shown ? shown : time;
 }
 

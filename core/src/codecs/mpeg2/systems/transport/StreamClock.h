@@ -25,7 +25,7 @@ public:
 
     /// Follows the clock on a given PID, or else the first.
     explicit StreamClock(std::optional<std::uint16_t> pid = std::nullopt) {
-        if (pid) _last = {{*pid, false}, 0};
+        if (pid) _last = Reading{*pid, 0};
     }
 
     /// Gives the time where that is news. The pictures are those of `video`, which a packet may
@@ -36,22 +36,22 @@ public:
     std::uint64_t lastPTS() const { return _lastPTS; }
 
 private:
-    using Source = std::pair<std::uint16_t, bool>;  ///< A PID, and whether its pictures are meant.
+    static constexpr std::uint32_t kPictures = 1 << 16;
 
     struct Reading {
         bool operator==(const Reading&) const = default;
-        bool isPicture() const { return source.second; }
+        bool isPicture() const { return source & kPictures; }
 
-        Source source;
+        std::uint32_t source;  ///< The PID, marked where the time is that of a picture.
         std::uint64_t ticks;
     };
 
     std::optional<Time> add(const Reading& reading, bool isReverse);
     Time change(const Reading& reading, std::uint64_t start);
 
-    std::optional<Reading> _last;             ///< Of the clock that is followed.
-    std::optional<Reading> _standing;         ///< The last one of a clock that was given up.
-    std::map<Source, std::uint64_t> _rivals;  ///< The first times of others since `_last`.
+    std::optional<Reading> _last;                    ///< Of the clock that is followed.
+    std::optional<Reading> _standing;                ///< The last one of a clock that was given up.
+    std::map<std::uint32_t, std::uint64_t> _rivals;  ///< The first times of others since `_last`.
     std::uint64_t _lastPTS = 0;
 };
 
