@@ -17,7 +17,7 @@ std::optional<Number> parseNumber(std::string_view text) {
     return number;
 }
 
-/// The one with which the text begins, after any white space.
+/// The decimal number with which the text begins, after any white space. None where it overflows.
 template <class Number>
 std::optional<Number> parseLeadingNumber(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));

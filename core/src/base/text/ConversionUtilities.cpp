@@ -12,7 +12,7 @@ namespace quarnel {
 namespace {
 
 template <class T>
-T parseLeadingNumber(const std::string& text) {
+T extract(const std::string& text) {
     std::istringstream stream(text);
     stream.imbue(std::locale::classic());
     T value = 0;
@@ -65,11 +65,11 @@ std::string toHemisphereString(double angle, char positive, char negative) {
 }  // namespace
 
 int ConversionUtilities::toInt(const std::string& text) {
-    return parseLeadingNumber<int>(text);
+    return extract<int>(text);
 }
 
 unsigned int ConversionUtilities::toUnsignedInt(const std::string& text) {
-    return parseLeadingNumber<unsigned int>(text);
+    return extract<unsigned int>(text);
 }
 
 double ConversionUtilities::convertBAMSToRadians(unsigned char angle) {

@@ -15,12 +15,10 @@ using Tarrow::FrameCornerRecord;
 constexpr double kUnset = -1;
 
 template <class Number>
-bool readField(std::istream& line, Number& value) {
+std::optional<Number> readField(std::istream& line) {
     std::string field;
     std::getline(line, field, ',');
-    const auto number = parseNumber<Number>(StringUtilities::trim(field));
-    value = number.value_or(0);
-    return number.has_value();
+    return parseNumber<Number>(StringUtilities::trim(field));
 }
 
 }  // namespace
@@ -49,16 +47,17 @@ bool hasNineFields(const std::string& line) {
 
 std::optional<FrameCornerRecord> parse(const std::string& line) {
     std::istringstream fields(line);
-    Tarrow::Ticks timestamp = 0;
-    if (!readField(fields, timestamp)) return std::nullopt;
+    const auto timestamp = readField<Tarrow::Ticks>(fields);
+    if (!timestamp) return std::nullopt;
 
     FrameCornerRecord record;
-    record.setTimestamp(timestamp);
+    record.setTimestamp(*timestamp);
     for (const auto corner : FrameCornerRecord::kCorners) {
-        double latitude = 0, longitude = 0;
-        if (!readField(fields, latitude) || !readField(fields, longitude)) return std::nullopt;
+        const auto latitude = readField<double>(fields);
+        const auto longitude = readField<double>(fields);
+        if (!latitude || !longitude) return std::nullopt;
         if (latitude != kUnset && longitude != kUnset) {
-            record.setCorner(corner, latitude, longitude);
+            record.setCorner(corner, *latitude, *longitude);
         }
     }
     return record;
