@@ -19,6 +19,7 @@ namespace hn = hwy::HWY_NAMESPACE;
 
 constexpr std::size_t kMaxLanes = 16;
 constexpr int kPrefetchDistance = 128;
+constexpr int kCacheLine = 64;
 using FloatTag = hn::CappedTag<float, kMaxLanes>;
 using WordTag = hn::RebindToSigned<FloatTag>;
 using Floats = hn::Vec<FloatTag>;
@@ -31,18 +32,28 @@ HWY_INLINE Words splatWord(int value) {
     return hn::Set(WordTag(), value);
 }
 
+/// Of a whole number below 2^22 in size. `hn::ConvertTo` would also saturate, which takes longer.
+HWY_INLINE Words toInteger(Floats whole) {
+    const Floats shift = splat(3 << 22);
+    return hn::Sub(hn::BitCast(WordTag(), hn::Add(whole, shift)), hn::BitCast(WordTag(), shift));
+}
+
 HWY_INLINE Floats mix(Floats from, Floats to, Floats share) {
     return hn::MulAdd(hn::Sub(to, from), share, from);
 }
 
-/// Source positions less `anchor`. Counting from a pixel nearby keeps single precision exact to
-/// about a millionth of a pixel, however large the images are.
-HWY_INLINE Floats offsetsFrom(int anchor, const Linear& position, const Linear& w, int x,
-                              Floats reciprocalW) {
-    const Floats numerator =
-        hn::MulAdd(hn::Iota(FloatTag(), 0), splat(position.slope - anchor * w.slope),
-                   splat(position(x) - anchor * w(x)));
-    return hn::Mul(numerator, reciprocalW);
+/// Values that change linearly with the number of columns from where a stretch begins.
+struct Line {
+    Floats atZero;
+    Floats slope;
+
+    HWY_INLINE Floats operator()(Floats steps) const { return hn::MulAdd(steps, slope, atZero); }
+};
+
+/// The line from column x of `position` less `anchor`, times w. Counting from a pixel nearby keeps
+/// single precision exact to some millionths of a pixel, however large the images are.
+HWY_INLINE Line countFrom(int anchor, const Linear& position, const Linear& w, int x) {
+    return {splat(position(x) - anchor * w(x)), splat(position.slope - anchor * w.slope)};
 }
 
 HWY_INLINE bool allWithin(Floats values, double low, double high) {
@@ -50,23 +61,42 @@ HWY_INLINE bool allWithin(Floats values, double low, double high) {
                        hn::And(hn::Ge(values, splat(low)), hn::Lt(values, splat(high))));
 }
 
-/// The words that begin at the lanes' pixels.
+/// The words that begin at the four pixels around each lane's position.
+struct Corners {
+    Words topLeft;
+    Words topRight;
+    Words bottomLeft;
+    Words bottomRight;
+};
+
 template <int kPixelBytes>
-HWY_INLINE Words gather(const WordSource& source, int shift, Words offsets) {
-    const char* data = static_cast<const char*>(source.data) + shift;
+HWY_INLINE Corners cornersAt(const char* data, int stride, Words offsets) {
     if constexpr (kPixelBytes == 1) {
-        // Mostly, neighbours come from neighbours, and two loads are quicker.
+        // Mostly, neighbours come from neighbours, and plain loads are quicker.
         const int first = hn::GetLane(offsets);
         if (hn::AllTrue(WordTag(),
                         hn::Eq(hn::Sub(offsets, splatWord(first)), hn::Iota(WordTag(), 0)))) {
-            const hn::Rebind<std::uint8_t, WordTag> bytes;
-            const auto* pixels = reinterpret_cast<const std::uint8_t*>(data + first);
-            const Words left = hn::PromoteTo(WordTag(), hn::LoadU(bytes, pixels));
-            const Words right = hn::PromoteTo(WordTag(), hn::LoadU(bytes, pixels + 1));
-            return hn::Or(left, hn::ShiftLeft<8>(right));
+            const auto load = [&](int shift) HWY_ATTR {
+                const hn::Rebind<std::uint8_t, WordTag> bytes;
+                const char* pixels = data + first + shift;
+                return hn::PromoteTo(
+                    WordTag(), hn::LoadU(bytes, reinterpret_cast<const std::uint8_t*>(pixels)));
+            };
+            return {load(0), load(1), load(stride), load(stride + 1)};
         }
     }
-    return hn::GatherOffset(WordTag(), reinterpret_cast<const std::int32_t*>(data), offsets);
+    const auto gather = [&](int shift) HWY_ATTR {
+        return hn::GatherOffset(WordTag(), reinterpret_cast<const std::int32_t*>(data + shift),
+                                offsets);
+    };
+    const Words topLeft = gather(0);
+    const Words bottomLeft = gather(stride);
+    if constexpr (kPixelBytes <= 2) {  // The words that were read hold both pixels.
+        return {topLeft, hn::ShiftRightSame(topLeft, 8 * kPixelBytes),  //
+                bottomLeft, hn::ShiftRightSame(bottomLeft, 8 * kPixelBytes)};
+    } else {
+        return {topLeft, gather(kPixelBytes), bottomLeft, gather(stride + kPixelBytes)};
+    }
 }
 
 template <typename Sample>
@@ -86,33 +116,20 @@ HWY_INLINE Words toChannel(Floats values, int channel) {
         return hn::BitCast(WordTag(), values);
     } else {
         const hn::RebindToUnsigned<WordTag> bits;
-        const Words rounded = hn::ConvertTo(WordTag(), hn::Add(values, splat(0.5)));
+        const Words rounded = toInteger(hn::Floor(hn::Add(values, splat(0.5))));
         const int shift = 8 * static_cast<int>(sizeof(Sample)) * channel;
         return hn::BitCast(WordTag(), hn::ShiftLeftSame(hn::BitCast(bits, rounded), shift));
     }
 }
 
 template <typename Sample, int kChannels>
-HWY_INLINE Words bilinear(const WordSource& source, Words offsets, Floats across, Floats down) {
-    constexpr int kPixelBytes = sizeof(Sample) * kChannels;
-    const auto rightOf = [&](Words left, int rowShift) HWY_ATTR {
-        if constexpr (kPixelBytes <= 2) {  // The word that was read holds both pixels.
-            return hn::ShiftRightSame(left, 8 * kPixelBytes);
-        } else {
-            return gather<kPixelBytes>(source, rowShift + kPixelBytes, offsets);
-        }
-    };
-    const Words topLeft = gather<kPixelBytes>(source, 0, offsets);
-    const Words topRight = rightOf(topLeft, 0);
-    const Words bottomLeft = gather<kPixelBytes>(source, source.stride, offsets);
-    const Words bottomRight = rightOf(bottomLeft, source.stride);
-
+HWY_INLINE Words bilinear(const Corners& corners, Floats across, Floats down) {
     Words pixels = hn::Zero(WordTag());
     for (int c = 0; c < kChannels; ++c) {
-        const Floats top =
-            mix(channelOf<Sample>(topLeft, c), channelOf<Sample>(topRight, c), across);
-        const Floats bottom =
-            mix(channelOf<Sample>(bottomLeft, c), channelOf<Sample>(bottomRight, c), across);
+        const Floats top = mix(channelOf<Sample>(corners.topLeft, c),
+                               channelOf<Sample>(corners.topRight, c), across);
+        const Floats bottom = mix(channelOf<Sample>(corners.bottomLeft, c),
+                                  channelOf<Sample>(corners.bottomRight, c), across);
         pixels = hn::Or(pixels, toChannel<Sample>(mix(top, bottom, down), c));
     }
     return pixels;
@@ -122,7 +139,8 @@ template <int kPixelBytes>
 HWY_INLINE void store(std::uint8_t* destination, Words pixels) {
     if constexpr (kPixelBytes == 1) {
         const hn::Rebind<std::uint8_t, WordTag> bytes;
-        hn::StoreU(hn::DemoteTo(bytes, hn::And(pixels, splatWord(0xFF))), bytes, destination);
+        const hn::RebindToUnsigned<WordTag> words;
+        hn::StoreU(hn::TruncateTo(bytes, hn::BitCast(words, pixels)), bytes, destination);
     } else {
         HWY_ALIGN std::int32_t words[kMaxLanes];
         hn::Store(pixels, WordTag(), words);
@@ -155,41 +173,47 @@ int run(void* row, int x, int end, const RowMapping mapping, const WordSource so
     const int lanes = static_cast<int>(hn::Lanes(FloatTag()));
     const int columnLimit = source.width - kPixelsInWord;
     const int rowLimit = source.height - 1;
+    const int stretch = std::max(kCacheLine / kPixelBytes, lanes);
     const double half = source.nearest ? 0.5 : 0;
-    const Floats rounding = splat(half);
 
-    for (; end - x >= lanes; x += lanes) {
-        const double w = mapping.w(x);
-        const double firstU = mapping.u(x) / w;
-        const double firstV = mapping.v(x) / w;
+    while (end - x >= lanes) {
+        const double firstU = mapping.u(x) / mapping.w(x);
+        const double firstV = mapping.v(x) / mapping.w(x);
         if (!(firstU >= 0 && firstU < columnLimit && firstV >= 0 && firstV < rowLimit)) break;
         prefetch<kPixelBytes>(source, mapping, x + std::min(kPrefetchDistance, end - x));
         const int anchorU = static_cast<int>(firstU);
         const int anchorV = static_cast<int>(firstV);
+        const char* anchor =
+            static_cast<const char*>(source.data) + anchorV * source.stride + anchorU * kPixelBytes;
+        const Line lineU = countFrom(anchorU, mapping.u, mapping.w, x);
+        const Line lineV = countFrom(anchorV, mapping.v, mapping.w, x);
+        const Line lineW = countFrom(0, mapping.w, mapping.w, x);
 
-        const Floats ws = hn::MulAdd(hn::Iota(FloatTag(), 0), splat(mapping.w.slope), splat(w));
-        const Floats reciprocal = hn::Div(splat(1), ws);
-        const Floats u =
-            hn::Add(offsetsFrom(anchorU, mapping.u, mapping.w, x, reciprocal), rounding);
-        const Floats v =
-            hn::Add(offsetsFrom(anchorV, mapping.v, mapping.w, x, reciprocal), rounding);
-        // A position before the first pixel's centre is outside, even if it rounds to that pixel.
-        if (!allWithin(u, half - anchorU, columnLimit - anchorU) ||
-            !allWithin(v, half - anchorV, rowLimit - anchorV)) {
-            break;
+        Floats steps = hn::Iota(FloatTag(), 0);
+        for (const int stop = std::min(x + stretch, end); stop - x >= lanes; x += lanes) {
+            const Floats reciprocal = hn::Div(splat(1), lineW(steps));
+            const Floats u = hn::MulAdd(lineU(steps), reciprocal, splat(half));
+            const Floats v = hn::MulAdd(lineV(steps), reciprocal, splat(half));
+            steps = hn::Add(steps, splat(lanes));
+            // A position before the first pixel's centre is outside, even if it rounds to that
+            // pixel.
+            if (!allWithin(u, half - anchorU, columnLimit - anchorU) ||
+                !allWithin(v, half - anchorV, rowLimit - anchorV)) {
+                return x;
+            }
+
+            const Floats left = hn::Floor(u);
+            const Floats top = hn::Floor(v);
+            const Words offsets = hn::Add(hn::Mul(toInteger(top), splatWord(source.stride)),
+                                          hn::Mul(toInteger(left), splatWord(kPixelBytes)));
+            const auto corners = [&]() HWY_ATTR {
+                return cornersAt<kPixelBytes>(anchor, source.stride, offsets);
+            };
+            store<kPixelBytes>(static_cast<std::uint8_t*>(row) + std::ptrdiff_t{x} * kPixelBytes,
+                               source.nearest ? corners().topLeft
+                                              : bilinear<Sample, kChannels>(
+                                                    corners(), hn::Sub(u, left), hn::Sub(v, top)));
         }
-
-        const Floats left = hn::Floor(u);
-        const Floats top = hn::Floor(v);
-        const Words columns = hn::Add(hn::ConvertTo(WordTag(), left), splatWord(anchorU));
-        const Words rows = hn::Add(hn::ConvertTo(WordTag(), top), splatWord(anchorV));
-        const Words offsets = hn::Add(hn::Mul(rows, splatWord(source.stride)),
-                                      hn::Mul(columns, splatWord(kPixelBytes)));
-        store<kPixelBytes>(
-            static_cast<std::uint8_t*>(row) + std::ptrdiff_t{x} * kPixelBytes,
-            source.nearest
-                ? gather<kPixelBytes>(source, 0, offsets)
-                : bilinear<Sample, kChannels>(source, offsets, hn::Sub(u, left), hn::Sub(v, top)));
     }
     return x;
 }

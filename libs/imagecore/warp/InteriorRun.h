@@ -22,6 +22,8 @@ struct RowMapping {
 
 /// A source whose pixels fit a 32-bit word and whose bytes a 32-bit offset reaches.
 struct WordSource {
+    static constexpr int kSideLimit = 1 << 22;  ///< Both sides are shorter.
+
     const void* data = nullptr;
     int width = 0;
     int height = 0;

@@ -113,9 +113,8 @@ class RowWarper {
 public:
     RowWarper(const tic_image_base& source, Edge edge)
         : _source(source), _channels(elementsOf(source)), _edge(edge) {
-        constexpr int kExactInFloat = 1 << 24;
         if (kTaps <= 2 && source.pixel_step() <= 4 &&
-            std::max(source.width(), source.height()) < kExactInFloat &&
+            std::max(source.width(), source.height()) < detail::WordSource::kSideLimit &&
             std::abs(source.stride()) <= std::numeric_limits<int>::max() / source.height()) {
             _words = {source.address(0, 0), source.width(), source.height(), source.stride(),
                       sizeof(Sample),       _channels,      kTaps == 1};
