@@ -32,7 +32,8 @@ HWY_INLINE Words splatWord(int value) {
     return hn::Set(WordTag(), value);
 }
 
-/// Of a whole number below 2^22 in size. `hn::ConvertTo` would also saturate, which takes longer.
+/// Of a whole number below 2^22 in size, which the sum holds in its lowest bits. `hn::ConvertTo`
+/// would also saturate, which takes longer.
 HWY_INLINE Words toInteger(Floats whole) {
     const Floats shift = splat(3 << 22);
     return hn::Sub(hn::BitCast(WordTag(), hn::Add(whole, shift)), hn::BitCast(WordTag(), shift));
@@ -42,18 +43,13 @@ HWY_INLINE Floats mix(Floats from, Floats to, Floats share) {
     return hn::MulAdd(hn::Sub(to, from), share, from);
 }
 
-/// Values that change linearly with the number of columns from where a stretch begins.
-struct Line {
-    Floats atZero;
-    Floats slope;
-
-    HWY_INLINE Floats operator()(Floats steps) const { return hn::MulAdd(steps, slope, atZero); }
-};
-
-/// The line from column x of `position` less `anchor`, times w. Counting from a pixel nearby keeps
+/// Source positions less `anchor`, `steps` columns after x. Counting from a pixel nearby keeps
 /// single precision exact to some millionths of a pixel, however large the images are.
-HWY_INLINE Line countFrom(int anchor, const Linear& position, const Linear& w, int x) {
-    return {splat(position(x) - anchor * w(x)), splat(position.slope - anchor * w.slope)};
+HWY_INLINE Floats offsetsFrom(int anchor, const Linear& position, const Linear& w, int x,
+                              Floats steps, Floats reciprocalW) {
+    const Floats numerator = hn::MulAdd(steps, splat(position.slope - anchor * w.slope),
+                                        splat(position(x) - anchor * w(x)));
+    return hn::Mul(numerator, reciprocalW);
 }
 
 HWY_INLINE bool allWithin(Floats values, double low, double high) {
@@ -173,8 +169,8 @@ int run(void* row, int x, int end, const RowMapping mapping, const WordSource so
     const int lanes = static_cast<int>(hn::Lanes(FloatTag()));
     const int columnLimit = source.width - kPixelsInWord;
     const int rowLimit = source.height - 1;
-    const int stretch = std::max(kCacheLine / kPixelBytes, lanes);
     const double half = source.nearest ? 0.5 : 0;
+    const Floats rounding = splat(half);
 
     while (end - x >= lanes) {
         const double firstU = mapping.u(x) / mapping.w(x);
@@ -185,15 +181,17 @@ int run(void* row, int x, int end, const RowMapping mapping, const WordSource so
         const int anchorV = static_cast<int>(firstV);
         const char* anchor =
             static_cast<const char*>(source.data) + anchorV * source.stride + anchorU * kPixelBytes;
-        const Line lineU = countFrom(anchorU, mapping.u, mapping.w, x);
-        const Line lineV = countFrom(anchorV, mapping.v, mapping.w, x);
-        const Line lineW = countFrom(0, mapping.w, mapping.w, x);
 
-        Floats steps = hn::Iota(FloatTag(), 0);
-        for (const int stop = std::min(x + stretch, end); stop - x >= lanes; x += lanes) {
-            const Floats reciprocal = hn::Div(splat(1), lineW(steps));
-            const Floats u = hn::MulAdd(lineU(steps), reciprocal, splat(half));
-            const Floats v = hn::MulAdd(lineV(steps), reciprocal, splat(half));
+        // One prefetch and one anchor serve about a cache line of source pixels.
+        const int start = x;
+        const int stop = std::min(start + kCacheLine / kPixelBytes, end);
+        for (Floats steps = hn::Iota(FloatTag(), 0); stop - x >= lanes; x += lanes) {
+            const Floats ws = hn::MulAdd(steps, splat(mapping.w.slope), splat(mapping.w(start)));
+            const Floats reciprocal = hn::Div(splat(1), ws);
+            const Floats u = hn::Add(
+                offsetsFrom(anchorU, mapping.u, mapping.w, start, steps, reciprocal), rounding);
+            const Floats v = hn::Add(
+                offsetsFrom(anchorV, mapping.v, mapping.w, start, steps, reciprocal), rounding);
             steps = hn::Add(steps, splat(lanes));
             // A position before the first pixel's centre is outside, even if it rounds to that
             // pixel.
