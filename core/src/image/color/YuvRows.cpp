@@ -1,5 +1,6 @@
 #include "core/src/image/color/YuvRows.h"
 
+#include <algorithm>
 #include <cstring>
 #include <type_traits>
 
@@ -66,6 +67,12 @@ HWY_INLINE void storeColors(const Colors& colors, uint8_t* to) {
     storeEvery<Bytes>(colors.third, to + 2);
 }
 
+HWY_INLINE Words weigh(Words first, Words second, Words third, const std::int32_t weights[3]) {
+    const int sum = hn::GetLane(first) * weights[0] + hn::GetLane(second) * weights[1] +
+                    hn::GetLane(third) * weights[2];
+    return hn::Set(kWords, std::clamp((sum + (1 << 15)) >> 16, 0, 255));
+}
+
 #else
 
 constexpr hn::Repartition<uint8_t, decltype(kWords)> kBytes;
@@ -110,6 +117,20 @@ HWY_INLINE void storeColors(const Colors& colors, uint8_t* to) {
         hn::StoreInterleaved4(join(colors.first), join(colors.second), join(colors.third),
                               hn::Set(kBytes, 255), kBytes, to);
     }
+}
+
+HWY_INLINE Words weigh(Words first, Words second, Words third, const std::int32_t weights[3]) {
+    constexpr hn::RepartitionToWide<decltype(kWords)> kSums;
+    const auto sum = [&](auto halfOf) {
+        const auto total = halfOf(hn::BitCast(kSums, first)) * hn::Set(kSums, weights[0]) +
+                           halfOf(hn::BitCast(kSums, second)) * hn::Set(kSums, weights[1]) +
+                           halfOf(hn::BitCast(kSums, third)) * hn::Set(kSums, weights[2]);
+        return hn::Clamp(hn::ShiftRight<16>(total + hn::Set(kSums, 1 << 15)), hn::Zero(kSums),
+                         hn::Set(kSums, 255));
+    };
+    const auto lower = sum([&](auto pair) { return hn::And(pair, hn::Set(kSums, 0xFFFF)); });
+    const auto upper = sum([](auto pair) { return hn::ShiftRight<16>(pair); });
+    return hn::BitCast(kWords, hn::Or(lower, hn::ShiftLeft<16>(upper)));
 }
 
 #endif
@@ -294,7 +315,24 @@ struct Converter {
                                       Input<2 * Bytes>{lower});
     }
 
-    static constexpr RowConverter kTable{color, luma, chroma, halfChroma};
+    static HWY_INLINE void greyBlock(uint8_t* grey, const uint8_t* pixels,
+                                     const std::int32_t weights[3]) {
+        const auto [first, second, third] = loadColors<Bytes>(pixels);
+        storeSamples({weigh(first.even, second.even, third.even, weights),
+                      weigh(first.odd, second.odd, third.odd, weights)},
+                     grey);
+    }
+
+    static void grey(uint8_t* grey, const uint8_t* pixels, const std::int32_t weights[3],
+                     size_t width) {
+        size_t x = 0;
+        for (; x + kBlock <= width; x += kBlock) greyBlock(grey + x, pixels + x * Bytes, weights);
+        if (x == width) return;
+        greyBlock(PaddedTail(Output<2>{grey}, x, width - x).block(),
+                  PaddedTail(Input<2 * Bytes>{pixels}, x, width - x).block(), weights);
+    }
+
+    static constexpr RowConverter kTable{color, luma, chroma, halfChroma, grey};
 };
 
 }  // namespace

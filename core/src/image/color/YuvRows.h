@@ -24,6 +24,10 @@ struct RowConverter {
     /// One U and V for the mean of each 2 x 2 block of two rows, which may be the same row.
     void (*toHalfChroma)(std::uint8_t* u, std::uint8_t* v, const std::uint8_t* upper,
                          const std::uint8_t* lower, std::size_t width);
+
+    /// Rounded sums of the first three bytes, by weights in units of 2^-16.
+    void (*toGrey)(std::uint8_t* grey, const std::uint8_t* pixels, const std::int32_t weights[3],
+                   std::size_t width);
 };
 
 }  // namespace quarnel::yuv

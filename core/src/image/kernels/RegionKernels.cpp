@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include "core/src/image/PlaneViews.h"
+#include "core/src/image/color/YuvRows.h"
 #include "core/src/image/kernels/Geometry.h"
 #include "core/src/image/matrix/Truncate.h"
 #include "libs/checks/Guarded.h"
@@ -45,17 +46,6 @@ cv::Mat maskOfPlane(const Image& mask, cv::Size size, bool halved) {
     cv::Mat half;
     cv::resize(maskOfPlane(mask, size * 2, false), half, size);
     return half;
-}
-
-/// `weights` are in byte order, and in units of 2^-16.
-template <int kPixelBytes>
-void weighRow(unsigned char* grey, const unsigned char* pixels, std::size_t width,
-              const std::array<int, 3> weights) {
-    for (std::size_t x = 0; x < width; ++x) {
-        const unsigned char* pixel = pixels + x * kPixelBytes;
-        const int sum = pixel[0] * weights[0] + pixel[1] * weights[1] + pixel[2] * weights[2];
-        grey[x] = static_cast<unsigned char>(std::clamp((sum + (1 << 15)) >> 16, 0, 255));
-    }
 }
 
 }  // namespace
@@ -159,25 +149,41 @@ const unsigned char* RegionKernels::getPixelAddress(const Image& image, const Po
 bool RegionKernels::convertToWeightedGrey(unsigned char* destination, std::size_t destinationStride,
                                           const Image& source, const double weights[3]) {
     if (!destination || !weights || planes::isEmpty(source)) return false;
-    if (source.getColorSpace() == Image::YUV420 || source.getColorSpace() == Image::YUV422) {
-        Image colours;
+    const Image::ColorSpaceEnum space = source.getColorSpace();
+    const bool hasHalfChroma = space == Image::YUV420 || space == Image::YUV422;
+    if (!hasHalfChroma && !planes::isPackedColor(source)) return false;
+    Image colours;
+    if (hasHalfChroma && !planes::hasWholeChroma(source.getSize(), space)) {
         return source.convert(colours, Image::RGBA32) &&
                convertToWeightedGrey(destination, destinationStride, colours, weights);
     }
-    if (!planes::isPackedColor(source)) return false;
+    if (hasHalfChroma &&
+        !colours.setParameters(Size(source.getWidth(), 1), Image::RGBA32, Image::TOP_LEFT)) {
+        return false;
+    }
+    const Image& packed = hasHalfChroma ? colours : source;
 
     const auto fixed = [](double weight) {
         constexpr double kLargestWeight = 32;  // Keeps the sums inside an int.
         return truncateTo<int>(std::clamp(weight, -kLargestWeight, kLargestWeight) * 65536 + 0.5);
     };
-    std::array<int, 3> byteWeights{};
-    byteWeights[source.getRedOffset()] = fixed(weights[0]);
-    byteWeights[source.getGreenOffset()] = fixed(weights[1]);
-    byteWeights[source.getBlueOffset()] = fixed(weights[2]);
-    const auto weigh = source.getBytesPerPixel() == 3 ? weighRow<3> : weighRow<4>;
+    std::int32_t byteWeights[3];
+    byteWeights[packed.getRedOffset()] = fixed(weights[0]);
+    byteWeights[packed.getGreenOffset()] = fixed(weights[1]);
+    byteWeights[packed.getBlueOffset()] = fixed(weights[2]);
+    const auto& converter = yuv::RowConverter::forPixels(packed.getBytesPerPixel(), false);
+    const unsigned int chromaShift = planes::subsampling(space, 1).y;
+    // The colours of one row stay in the cache.
+    const auto colourRow = [&](unsigned int y) {
+        if (!hasHalfChroma) return planes::row(source, y);
+        converter.toColor(colours.getBaseAddress(), planes::row(source, y),
+                          planes::row(source, y >> chromaShift, 1),
+                          planes::row(source, y >> chromaShift, 2), true, source.getWidth());
+        return planes::row(packed, 0);
+    };
     for (unsigned int y = 0; y < source.getHeight(); ++y) {
-        weigh(destination + y * destinationStride, planes::row(source, y), source.getWidth(),
-              byteWeights);
+        converter.toGrey(destination + y * destinationStride, colourRow(y), byteWeights,
+                         source.getWidth());
     }
     return true;
 }

@@ -64,6 +64,21 @@ TEST(RegionKernels, FillWeighAndAverageInByteOrder) {
     EXPECT_FALSE(Kernels::getRegionMeans(means, image, {1, 0, Size(2, 1)}));
 }
 
+TEST(RegionKernels, WeighRowsThatFillNoWholeVectors) {
+    constexpr unsigned int kWidth = 301;
+    const double weights[] = {0.5, 0.25, 0.125};
+    for (const auto space : {Image::RGB24, Image::BGRA32}) {
+        const Picture image({kWidth, 1}, space, {0, 255, 90, 7, 31, 200, 64, 128, 1, 180, 77});
+        unsigned char grey[kWidth];
+        ASSERT_TRUE(Kernels::convertToWeightedGrey(grey, kWidth, image, weights));
+        for (unsigned int x = 0; x < kWidth; ++x) {
+            unsigned char red, green, blue;
+            image.getRGB(x, 0, red, green, blue);
+            EXPECT_EQ(grey[x], (4 * red + 2 * green + blue + 4) / 8) << x;
+        }
+    }
+}
+
 TEST(RegionKernels, LabelAreasThatTouchAtCornersAsOne) {
     Picture image({5, 2}, Image::GREYSCALE, {0, 0, 0, 9, 0, 9, 9, 0, 0, 9});
     int count = 0;
