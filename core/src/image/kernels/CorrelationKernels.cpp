@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <functional>
 #include <opencv2/imgproc.hpp>
+#include <vector>
 
 #include "core/src/image/PlaneViews.h"
 #include "core/src/image/kernels/Geometry.h"
 #include "core/src/image/matrix/Elements.h"
 #include "libs/checks/Guarded.h"
-#include "libs/memory/HugePages.h"
 
 namespace quarnel {
 namespace {
@@ -25,8 +26,7 @@ struct Moments {
     double spread(double count) const { return squares - sum / count * sum; }
 };
 
-/// `covariance` is the sum of the products of the differences from the means.
-using Metric = double (*)(double covariance, Moments window, Moments pattern, double count);
+// Of all metrics, `covariance` is the sum of the products of the differences from the means.
 
 double productSum(double covariance, Moments window, Moments pattern, double count) {
     return covariance + window.sum * pattern.sum / count;
@@ -52,24 +52,81 @@ double zeroMeanCorrelation(double covariance, Moments window, Moments pattern, d
     return normalised(covariance, window.spread(count) * pattern.spread(count));
 }
 
+/// The moments of the search image's windows, from the top row of them to the lowest.
+class WindowMoments {
+public:
+    WindowMoments(const cv::Mat& search, cv::Size window)
+        : _search(search),
+          _window(window),
+          _sums(search.cols),
+          _squares(search.cols),
+          _row(search.cols - window.width + 1) {
+        for (int y = 0; y < window.height - 1; ++y) addPixels(y, 1);
+    }
+
+    const std::vector<Moments>& nextRow() {
+        addPixels(_top + _window.height - 1, 1);
+        std::int64_t sum = 0;
+        std::int64_t squares = 0;
+        for (int x = 0; x < _search.cols; ++x) {
+            sum += _sums[x];
+            squares += _squares[x];
+            const int left = x + 1 - _window.width;
+            if (left < 0) continue;
+            _row[left] = {static_cast<double>(sum), static_cast<double>(squares)};
+            sum -= _sums[left];
+            squares -= _squares[left];
+        }
+        addPixels(_top++, -1);
+        return _row;
+    }
+
+private:
+    void addPixels(int y, int sign) {
+        const unsigned char* pixels = _search.ptr(y);
+        for (int x = 0; x < _search.cols; ++x) {
+            _sums[x] += sign * pixels[x];
+            _squares[x] += sign * pixels[x] * pixels[x];
+        }
+    }
+
+    const cv::Mat& _search;
+    const cv::Size _window;
+    int _top = 0;
+    std::vector<std::int64_t> _sums;  ///< Of each column, over the rows of the next windows.
+    std::vector<std::int64_t> _squares;
+    std::vector<Moments> _row;
+};
+
+using ScoreRow = void (*)(float* scores, const float* covariances,
+                          const std::vector<Moments>& windows, Moments pattern, double count);
+
+template <auto kMetric>
+void scoreRow(float* scores, const float* covariances, const std::vector<Moments>& windows,
+              Moments pattern, double count) {
+    for (std::size_t x = 0; x < windows.size(); ++x) {
+        scores[x] = static_cast<float>(kMetric(covariances[x], windows[x], pattern, count));
+    }
+}
+
 enum class Shape { Full, Same, Valid };
 
 struct Method {
     Type type;
-    Metric metric;
+    ScoreRow scoreRow;
     Shape shape;
 };
 
 constexpr Method kMethods[] = {
-    {Type::SquaredDistanceFull, squaredDistance, Shape::Full},
-    {Type::SquaredDistanceSame, squaredDistance, Shape::Same},
-    {Type::SquaredDistanceValid, squaredDistance, Shape::Valid},
-    {Type::CrossCorrelationFull, crossCorrelation, Shape::Full},
-    {Type::CrossCorrelationSame, crossCorrelation, Shape::Same},
-    {Type::CrossCorrelationValid, crossCorrelation, Shape::Valid},
-    {Type::ZeroMeanCorrelationFull, zeroMeanCorrelation, Shape::Full},
-    {Type::ZeroMeanCorrelationSame, zeroMeanCorrelation, Shape::Same},
-    {Type::ZeroMeanCorrelationValid, zeroMeanCorrelation, Shape::Valid},
+    {Type::SquaredDistanceFull, scoreRow<squaredDistance>, Shape::Full},
+    {Type::SquaredDistanceSame, scoreRow<squaredDistance>, Shape::Same},
+    {Type::SquaredDistanceValid, scoreRow<squaredDistance>, Shape::Valid},
+    {Type::CrossCorrelationFull, scoreRow<crossCorrelation>, Shape::Full},
+    {Type::CrossCorrelationSame, scoreRow<crossCorrelation>, Shape::Same},
+    {Type::CrossCorrelationValid, scoreRow<crossCorrelation>, Shape::Valid},
+    {Type::ZeroMeanCorrelationFull, scoreRow<zeroMeanCorrelation>, Shape::Full},
+    {Type::ZeroMeanCorrelationSame, scoreRow<zeroMeanCorrelation>, Shape::Same},
+    {Type::ZeroMeanCorrelationValid, scoreRow<zeroMeanCorrelation>, Shape::Valid},
 };
 
 /// Surrounds the search region with black, so that every placement of the shape lies inside.
@@ -98,27 +155,15 @@ cv::Mat_<float> covariances(const cv::Mat& search, const cv::Mat& pattern) {
 
 /// OpenCV's own normalisations clip the distance at 1 and score a flat template as perfect.
 bool scorePlacements(Matrix<float>& scores, const cv::Mat& search, const cv::Mat& pattern,
-                     Metric metric) {
+                     ScoreRow scoreRow) {
     const cv::Mat_<float> covariance = covariances(search, pattern);
     if (!scores.setParameters(covariance.rows, covariance.cols, Matrix<float>::REAL)) return false;
-    cv::Mat_<double> sums(search.rows + 1, search.cols + 1);
-    cv::Mat_<double> squares(sums.size());
-    for (cv::Mat* table : {&sums, &squares}) {
-        preferHugePages(table->data, table->total() * sizeof(double));
-    }
-    cv::integral(search, sums, squares, CV_64F, CV_64F);
     const Moments ofPattern{cv::sum(pattern)[0], pattern.dot(pattern)};
-
-    elements::forEach(scores, [&](int y, int x) {
-        const auto inWindow = [&](const cv::Mat_<double>& table) {
-            const int right = x + pattern.cols;
-            const int bottom = y + pattern.rows;
-            return table(bottom, right) - table(bottom, x) - table(y, right) + table(y, x);
-        };
-        scores(y, x) =
-            static_cast<float>(metric(covariance(y, x), {inWindow(sums), inWindow(squares)},
-                                      ofPattern, pattern.size().area()));
-    });
+    WindowMoments windows(search, pattern.size());
+    for (int y = 0; y < covariance.rows; ++y) {
+        scoreRow(scores.getRowAddress(y), covariance[y], windows.nextRow(), ofPattern,
+                 pattern.size().area());
+    }
     return true;
 }
 
@@ -161,7 +206,7 @@ KernelStatus CorrelationKernels::correlate(Matrix<float>& scores, const Image& s
         const cv::Mat search = planes::view(searchImage)(planes::toRect(searchRegion));
         const cv::Mat pattern = planes::view(templateImage)(planes::toRect(templateRegion));
         scored = scorePlacements(scores, pad(search, pattern.size(), method->shape), pattern,
-                                 method->metric);
+                                 method->scoreRow);
     });
     return scored ? KernelStatus::Ok : KernelStatus::Unsupported;
 }
