@@ -19,6 +19,11 @@ constexpr double kFailedCheck = 0.75;
 /// In pixels.
 constexpr unsigned int kBackwardMargin = 3;
 
+/// The squared error at which a candidate is another object: more than half the object's size.
+double tolerance(const Rectangle& pattern) {
+    return 0.25 * areaOf(pattern);
+}
+
 double absoluteAngle(const Vector& a, const Vector& b) {
     const double angle = std::atan2(a.getY(), a.getX()) - std::atan2(b.getY(), b.getX());
     return std::abs(std::remainder(angle, 2 * std::numbers::pi));
@@ -52,9 +57,8 @@ auto Rigid2DObjectTracker::choosePeak(Rigid2DObject& object, const Image& frame,
         if (correlations[i] / correlations[0] < MINIMUM_CORRELATION_RATIO) break;
         Candidate candidate =
             assess(object, object._template.anchor + shiftOf(peaks[i]), correlations[i], search);
-        // An error of more than half the object's size means another object.
         if (candidate.total >= _settings.confidenceThreshold &&
-            forwardBackwardError(object, frame, candidate.position) > 0.25 * areaOf(pattern)) {
+            forwardBackwardError(object, frame, candidate.position) > tolerance(pattern)) {
             if (candidate.total > bestRejected) {
                 bestRejected = candidate.total;
                 object._rejectedPosition = candidate.position;
@@ -91,6 +95,13 @@ auto Rigid2DObjectTracker::assess(const Rigid2DObject& object, const Vector& pos
 double Rigid2DObjectTracker::forwardBackwardError(const Rigid2DObject& object, const Image& frame,
                                                   const Vector& position) {
     const Rigid2DObject::Template& pattern = object._template;
+    // An object that was out of sight need not be found at its old place: only what has stood
+    // still counts against it, and nothing that is as near as this.
+    const bool isSearching = object._course.searchingCount > 0 || object._course.moveCount == 0;
+    const double farthest =
+        (position + pattern.correction - pattern.anchor).getLength() + kBackwardMargin;
+    if (isSearching && farthest * farthest < tolerance(pattern.region)) return 0;
+
     const Vector uncorrected = position - pattern.correction;
     const Size size = pattern.region.getSize();
     const Rectangle patch(truncateTo<int>(uncorrected.getX() - size.getWidth() / 2.0),
@@ -110,9 +121,6 @@ double Rigid2DObjectTracker::forwardBackwardError(const Rigid2DObject& object, c
         ImageCorrelator::SUCCESS) {
         return 0;
     }
-    // An object that was out of sight need not be found at its old place: only what has stood
-    // still counts against it.
-    const bool isSearching = object._course.searchingCount > 0 || object._course.moveCount == 0;
     if (isSearching && (shiftOf(back) - pattern.correction).getLength() > kBackwardMargin) return 0;
     return squaredDistance(position + shiftOf(back), pattern.anchor);
 }
