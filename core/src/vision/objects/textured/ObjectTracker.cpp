@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <opencv2/core/utility.hpp>
 #include <optional>
 
 #include "core/src/vision/objects/Plane.h"
@@ -98,9 +99,13 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
     const Rectangle region = ofObjects.value_or(Rectangle());
 
     Image& converted = _frames[1 - _current];
-    if (!frame.convert(converted, Image::YUV420) || !_featureTracker.update(converted, region)) {
-        return false;
-    }
+    if (!frame.convert(converted, Image::YUV420)) return false;
+    // Inside a loop of OpenCV's, others stay on its thread. More threads would spin for longer than
+    // the pyramid takes.
+    bool updated = false;
+    cv::parallel_for_(
+        {0, 1}, [&](const cv::Range&) { updated = _featureTracker.update(converted, region); });
+    if (!updated) return false;
     _current = 1 - _current;
     if (_differenceMode) updateDifference(region);
     detectBlobs(frame, withHypotheses.value_or(Rectangle()));

@@ -1,6 +1,7 @@
 #include "core/src/vision/objects/textured/View.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 
@@ -32,34 +33,42 @@ double greyAt(const Image& frame, const Vector& position) {
                      v - y);
 }
 
-/// 1 in the middle of a patch, and nearly 0 at its edge.
-double centrality(int offset) {
-    return 1 - 4.0 * offset * offset / (kPatchSide * kPatchSide);
-}
+/// For each pixel of a patch: 1 in its middle, and nearly 0 at its edge.
+const std::array<double, kPatchSide* kPatchSide> kWeights = [] {
+    const auto centrality = [](int place) {
+        const int offset = place - kPatchSide / 2;
+        return 1 - 4.0 * offset * offset / (kPatchSide * kPatchSide);
+    };
+    std::array<double, kPatchSide * kPatchSide> weights{};
+    for (int i = 0; i < kPatchSide * kPatchSide; ++i) {
+        weights[i] = centrality(i % kPatchSide) * centrality(i / kPatchSide);
+    }
+    return weights;
+}();
 
 /// Of a patch, the middle of which counts most. The dot product of two views is their likeness, up
 /// to 1, whatever the light.
-std::vector<double> viewOf(const Image& frame, const Placement& placement) {
-    std::vector<double> view;
-    std::vector<double> weights;
+std::vector<double> viewOf(const Image& frame, const Vector& centre, double angle) {
+    const Placement turn{{}, angle};
+    const Vector along = turn({1, 0});
+    const Vector across = turn({0, 1});
+    std::vector<double> view(kWeights.size());
     double sum = 0;
     double total = 0;
-    constexpr int kReach = kPatchSide / 2;
-    for (int y = -kReach; y <= kReach; ++y) {
-        for (int x = -kReach; x <= kReach; ++x) {
-            view.push_back(greyAt(frame, placement(Vector(x, y))));
-            weights.push_back(centrality(x) * centrality(y));
-            sum += view.back() * weights.back();
-            total += weights.back();
-        }
+    for (int i = 0; i < kPatchSide * kPatchSide; ++i) {
+        const int x = i % kPatchSide - kPatchSide / 2;
+        const int y = i / kPatchSide - kPatchSide / 2;
+        view[i] = greyAt(frame, centre + (along * x + across * y));
+        sum += view[i] * kWeights[i];
+        total += kWeights[i];
     }
     double square = 0;
     for (std::size_t i = 0; i < view.size(); ++i) {
-        view[i] = (view[i] - sum / total) * std::sqrt(weights[i]);
+        view[i] = (view[i] - sum / total) * std::sqrt(kWeights[i]);
         square += view[i] * view[i];
     }
     if (square > 0) {
-        for (double& value : view) value /= std::sqrt(square);
+        for (const double length = std::sqrt(square); double& value : view) value /= length;
     }
     return view;
 }
@@ -67,13 +76,13 @@ std::vector<double> viewOf(const Image& frame, const Placement& placement) {
 }  // namespace
 
 void describe(Feature& corner, const Image& frame, double angle) {
-    corner.setDescriptor(viewOf(frame, {corner.getPosition(), angle}));
+    corner.setDescriptor(viewOf(frame, corner.getPosition(), angle));
 }
 
 double settle(Feature& corner, const std::vector<double>& remembered, const Image& frame,
               double angle) {
     const auto likeness = [&](const Vector& shift) {
-        const std::vector<double> view = viewOf(frame, {corner.getPosition() + shift, angle});
+        const std::vector<double> view = viewOf(frame, corner.getPosition() + shift, angle);
         return std::inner_product(view.begin(), view.end(), remembered.begin(), 0.0);
     };
     const double middle = likeness({});
