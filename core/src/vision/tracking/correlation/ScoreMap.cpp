@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <queue>
 #include <tuple>
 
 #include "core/src/image/kernels/MatrixViews.h"
@@ -53,31 +54,48 @@ auto ImageCorrelator::ScoreMap::passing(float threshold) const -> Results {
 
 auto ImageCorrelator::ScoreMap::separated(std::size_t count, std::optional<float> threshold,
                                           unsigned int minimumDistance) const -> Results {
-    if (_rows == 0 || _columns == 0) return {};
-    constexpr float kTaken = -std::numeric_limits<float>::infinity();
-    const int reach = std::clamp<unsigned int>(minimumDistance, 1, _rows + _columns + 1) - 1;
-    cv::Mat_<float> merits = elements::view(_scores) * _sign;
-    if (threshold) merits.setTo(kTaken, merits < _sign * *threshold);
-    std::vector<Cell> bestOfRows;
-    const auto bestOf = [&](int row) {
-        const float* first = merits[row];
-        const float* best = std::max_element(first, first + _columns);
-        return Cell{*best, row, static_cast<int>(best - first)};
+    const auto ranksAfter = [](const Cell& a, const Cell& b) {
+        return std::tie(a.merit, b.row, b.column) < std::tie(b.merit, a.row, a.column);
     };
-    for (int row = 0; row < _rows; ++row) bestOfRows.push_back(bestOf(row));
+    const float least = threshold ? _sign * *threshold : -std::numeric_limits<float>::infinity();
+    const int reach = std::clamp<unsigned int>(minimumDistance, 1, _rows + _columns + 1) - 1;
+    std::vector<bool> excluded(static_cast<std::size_t>(_rows) * _columns);
+    const auto flagOf = [&](int row, int column) {
+        return excluded.begin() + static_cast<std::ptrdiff_t>(row) * _columns + column;
+    };
+
+    // Holds the best of each stretch of a row, which may be excluded by the time it comes up.
+    std::priority_queue<Cell, std::vector<Cell>, decltype(ranksAfter)> open(ranksAfter);
+    constexpr int kStretch = 32;
+    const auto pushBestAround = [&](int row, int column) {
+        std::optional<Cell> best;
+        const int first = column / kStretch * kStretch;
+        for (int x = first; x < std::min(first + kStretch, _columns); ++x) {
+            const float merit = _sign * _scores(row, x);
+            if (merit >= least && (!best || merit > best->merit) && !*flagOf(row, x)) {
+                best = {merit, row, x};
+            }
+        }
+        if (best) open.push(*best);
+    };
+    for (int row = 0; row < _rows; ++row) {
+        for (int column = 0; column < _columns; column += kStretch) pushBestAround(row, column);
+    }
 
     std::vector<Cell> taken;
-    while (taken.size() < count) {
-        const Cell cell = *std::ranges::max_element(bestOfRows, {}, &Cell::merit);
-        if (cell.merit == kTaken) break;
-        taken.push_back(cell);
-        const int endRow = std::min(cell.row + reach + 1, _rows);
-        for (int row = std::max(cell.row - reach, 0); row < endRow; ++row) {
-            const int across = reach - std::abs(row - cell.row);
-            std::fill(merits[row] + std::max(cell.column - across, 0),
-                      merits[row] + std::min(cell.column + across + 1, _columns), kTaken);
-            bestOfRows[row] = bestOf(row);
+    while (!open.empty() && taken.size() < count) {
+        const Cell cell = open.top();
+        open.pop();
+        if (!*flagOf(cell.row, cell.column)) {
+            taken.push_back(cell);
+            const int endRow = std::min(cell.row + reach + 1, _rows);
+            for (int row = std::max(cell.row - reach, 0); row < endRow; ++row) {
+                const int across = reach - std::abs(row - cell.row);
+                std::fill(flagOf(row, std::max(cell.column - across, 0)),
+                          flagOf(row, std::min(cell.column + across + 1, _columns)), true);
+            }
         }
+        pushBestAround(cell.row, cell.column);
     }
     return refine(taken);
 }
