@@ -149,40 +149,24 @@ const unsigned char* RegionKernels::getPixelAddress(const Image& image, const Po
 bool RegionKernels::convertToWeightedGrey(unsigned char* destination, std::size_t destinationStride,
                                           const Image& source, const double weights[3]) {
     if (!destination || !weights || planes::isEmpty(source)) return false;
-    const Image::ColorSpaceEnum space = source.getColorSpace();
-    const bool hasHalfChroma = space == Image::YUV420 || space == Image::YUV422;
-    if (!hasHalfChroma && !planes::isPackedColor(source)) return false;
-    Image colours;
-    if (hasHalfChroma && !planes::hasWholeChroma(source.getSize(), space)) {
+    if (source.getColorSpace() == Image::YUV420 || source.getColorSpace() == Image::YUV422) {
+        Image colours;
         return source.convert(colours, Image::RGBA32) &&
                convertToWeightedGrey(destination, destinationStride, colours, weights);
     }
-    if (hasHalfChroma &&
-        !colours.setParameters(Size(source.getWidth(), 1), Image::RGBA32, Image::TOP_LEFT)) {
-        return false;
-    }
-    const Image& packed = hasHalfChroma ? colours : source;
+    if (!planes::isPackedColor(source)) return false;
 
     const auto fixed = [](double weight) {
         constexpr double kLargestWeight = 32;  // Keeps the sums inside an int.
         return truncateTo<int>(std::clamp(weight, -kLargestWeight, kLargestWeight) * 65536 + 0.5);
     };
     std::int32_t byteWeights[3];
-    byteWeights[packed.getRedOffset()] = fixed(weights[0]);
-    byteWeights[packed.getGreenOffset()] = fixed(weights[1]);
-    byteWeights[packed.getBlueOffset()] = fixed(weights[2]);
-    const auto& converter = yuv::RowConverter::forPixels(packed.getBytesPerPixel(), false);
-    const unsigned int chromaShift = planes::subsampling(space, 1).y;
-    // The colours of one row stay in the cache.
-    const auto colourRow = [&](unsigned int y) {
-        if (!hasHalfChroma) return planes::row(source, y);
-        converter.toColor(colours.getBaseAddress(), planes::row(source, y),
-                          planes::row(source, y >> chromaShift, 1),
-                          planes::row(source, y >> chromaShift, 2), true, source.getWidth());
-        return planes::row(packed, 0);
-    };
+    byteWeights[source.getRedOffset()] = fixed(weights[0]);
+    byteWeights[source.getGreenOffset()] = fixed(weights[1]);
+    byteWeights[source.getBlueOffset()] = fixed(weights[2]);
+    const auto& converter = yuv::RowConverter::forPixels(source.getBytesPerPixel(), false);
     for (unsigned int y = 0; y < source.getHeight(); ++y) {
-        converter.toGrey(destination + y * destinationStride, colourRow(y), byteWeights,
+        converter.toGrey(destination + y * destinationStride, planes::row(source, y), byteWeights,
                          source.getWidth());
     }
     return true;
