@@ -26,7 +26,8 @@ struct Moments {
     double spread(double count) const { return squares - sum / count * sum; }
 };
 
-// Of all metrics, `covariance` is the sum of the products of the differences from the means.
+/// `covariance` is the sum of the products of the differences from the means.
+using Metric = double (*)(double covariance, Moments window, Moments pattern, double count);
 
 double productSum(double covariance, Moments window, Moments pattern, double count) {
     return covariance + window.sum * pattern.sum / count;
@@ -98,35 +99,24 @@ private:
     std::vector<Moments> _row;
 };
 
-using ScoreRow = void (*)(float* scores, const float* covariances,
-                          const std::vector<Moments>& windows, Moments pattern, double count);
-
-template <auto kMetric>
-void scoreRow(float* scores, const float* covariances, const std::vector<Moments>& windows,
-              Moments pattern, double count) {
-    for (std::size_t x = 0; x < windows.size(); ++x) {
-        scores[x] = static_cast<float>(kMetric(covariances[x], windows[x], pattern, count));
-    }
-}
-
 enum class Shape { Full, Same, Valid };
 
 struct Method {
     Type type;
-    ScoreRow scoreRow;
+    Metric metric;
     Shape shape;
 };
 
 constexpr Method kMethods[] = {
-    {Type::SquaredDistanceFull, scoreRow<squaredDistance>, Shape::Full},
-    {Type::SquaredDistanceSame, scoreRow<squaredDistance>, Shape::Same},
-    {Type::SquaredDistanceValid, scoreRow<squaredDistance>, Shape::Valid},
-    {Type::CrossCorrelationFull, scoreRow<crossCorrelation>, Shape::Full},
-    {Type::CrossCorrelationSame, scoreRow<crossCorrelation>, Shape::Same},
-    {Type::CrossCorrelationValid, scoreRow<crossCorrelation>, Shape::Valid},
-    {Type::ZeroMeanCorrelationFull, scoreRow<zeroMeanCorrelation>, Shape::Full},
-    {Type::ZeroMeanCorrelationSame, scoreRow<zeroMeanCorrelation>, Shape::Same},
-    {Type::ZeroMeanCorrelationValid, scoreRow<zeroMeanCorrelation>, Shape::Valid},
+    {Type::SquaredDistanceFull, squaredDistance, Shape::Full},
+    {Type::SquaredDistanceSame, squaredDistance, Shape::Same},
+    {Type::SquaredDistanceValid, squaredDistance, Shape::Valid},
+    {Type::CrossCorrelationFull, crossCorrelation, Shape::Full},
+    {Type::CrossCorrelationSame, crossCorrelation, Shape::Same},
+    {Type::CrossCorrelationValid, crossCorrelation, Shape::Valid},
+    {Type::ZeroMeanCorrelationFull, zeroMeanCorrelation, Shape::Full},
+    {Type::ZeroMeanCorrelationSame, zeroMeanCorrelation, Shape::Same},
+    {Type::ZeroMeanCorrelationValid, zeroMeanCorrelation, Shape::Valid},
 };
 
 /// Surrounds the search region with black, so that every placement of the shape lies inside.
@@ -155,14 +145,17 @@ cv::Mat_<float> covariances(const cv::Mat& search, const cv::Mat& pattern) {
 
 /// OpenCV's own normalisations clip the distance at 1 and score a flat template as perfect.
 bool scorePlacements(Matrix<float>& scores, const cv::Mat& search, const cv::Mat& pattern,
-                     ScoreRow scoreRow) {
+                     Metric metric) {
     const cv::Mat_<float> covariance = covariances(search, pattern);
     if (!scores.setParameters(covariance.rows, covariance.cols, Matrix<float>::REAL)) return false;
     const Moments ofPattern{cv::sum(pattern)[0], pattern.dot(pattern)};
     WindowMoments windows(search, pattern.size());
     for (int y = 0; y < covariance.rows; ++y) {
-        scoreRow(scores.getRowAddress(y), covariance[y], windows.nextRow(), ofPattern,
-                 pattern.size().area());
+        const std::vector<Moments>& ofWindows = windows.nextRow();
+        for (int x = 0; x < covariance.cols; ++x) {
+            scores(y, x) = static_cast<float>(
+                metric(covariance(y, x), ofWindows[x], ofPattern, pattern.size().area()));
+        }
     }
     return true;
 }
@@ -206,7 +199,7 @@ KernelStatus CorrelationKernels::correlate(Matrix<float>& scores, const Image& s
         const cv::Mat search = planes::view(searchImage)(planes::toRect(searchRegion));
         const cv::Mat pattern = planes::view(templateImage)(planes::toRect(templateRegion));
         scored = scorePlacements(scores, pad(search, pattern.size(), method->shape), pattern,
-                                 method->scoreRow);
+                                 method->metric);
     });
     return scored ? KernelStatus::Ok : KernelStatus::Unsupported;
 }

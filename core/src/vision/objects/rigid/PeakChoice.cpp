@@ -96,7 +96,7 @@ double Rigid2DObjectTracker::forwardBackwardError(const Rigid2DObject& object, c
                                                   const Vector& position) {
     const Rigid2DObject::Template& pattern = object._template;
     // An object that was out of sight need not be found at its old place: only what has stood
-    // still counts against it, and nothing that is as near as this.
+    // still counts against it. Its error is at most `farthest`, so that near ones need no search.
     const bool isSearching = object._course.searchingCount > 0 || object._course.moveCount == 0;
     const double farthest =
         (position + pattern.correction - pattern.anchor).getLength() + kBackwardMargin;

@@ -100,8 +100,8 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
 
     Image& converted = _frames[1 - _current];
     if (!frame.convert(converted, Image::YUV420)) return false;
-    // Inside a loop of OpenCV's, others stay on its thread. More threads would spin for longer than
-    // the pyramid takes.
+    // OpenCV's loops start no threads while another one runs. The pyramid is so quick that threads
+    // would spend more time on waiting than they save.
     bool updated = false;
     cv::parallel_for_(
         {0, 1}, [&](const cv::Range&) { updated = _featureTracker.update(converted, region); });

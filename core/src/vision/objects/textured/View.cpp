@@ -34,7 +34,7 @@ double greyAt(const Image& frame, const Vector& position) {
 }
 
 /// For each pixel of a patch: 1 in its middle, and nearly 0 at its edge.
-const std::array<double, kPatchSide* kPatchSide> kWeights = [] {
+constexpr auto kWeights = [] {
     const auto centrality = [](int place) {
         const int offset = place - kPatchSide / 2;
         return 1 - 4.0 * offset * offset / (kPatchSide * kPatchSide);
