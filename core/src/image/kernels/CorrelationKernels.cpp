@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 #include <functional>
 #include <opencv2/imgproc.hpp>
 #include <vector>
@@ -24,6 +23,11 @@ struct Moments {
 
     /// The sum of the squared differences from the mean; exactly 0 for flat pixels.
     double spread(double count) const { return squares - sum / count * sum; }
+
+    void add(const Moments& other, int sign = 1) {
+        sum += sign * other.sum;
+        squares += sign * other.squares;
+    }
 };
 
 /// `covariance` is the sum of the products of the differences from the means.
@@ -52,52 +56,6 @@ double crossCorrelation(double covariance, Moments window, Moments pattern, doub
 double zeroMeanCorrelation(double covariance, Moments window, Moments pattern, double count) {
     return normalised(covariance, window.spread(count) * pattern.spread(count));
 }
-
-/// The moments of the search image's windows, from the top row of them to the lowest.
-class WindowMoments {
-public:
-    WindowMoments(const cv::Mat& search, cv::Size window)
-        : _search(search),
-          _window(window),
-          _sums(search.cols),
-          _squares(search.cols),
-          _row(search.cols - window.width + 1) {
-        for (int y = 0; y < window.height - 1; ++y) addPixels(y, 1);
-    }
-
-    const std::vector<Moments>& nextRow() {
-        addPixels(_top + _window.height - 1, 1);
-        std::int64_t sum = 0;
-        std::int64_t squares = 0;
-        for (int x = 0; x < _search.cols; ++x) {
-            sum += _sums[x];
-            squares += _squares[x];
-            const int left = x + 1 - _window.width;
-            if (left < 0) continue;
-            _row[left] = {static_cast<double>(sum), static_cast<double>(squares)};
-            sum -= _sums[left];
-            squares -= _squares[left];
-        }
-        addPixels(_top++, -1);
-        return _row;
-    }
-
-private:
-    void addPixels(int y, int sign) {
-        const unsigned char* pixels = _search.ptr(y);
-        for (int x = 0; x < _search.cols; ++x) {
-            _sums[x] += sign * pixels[x];
-            _squares[x] += sign * pixels[x] * pixels[x];
-        }
-    }
-
-    const cv::Mat& _search;
-    const cv::Size _window;
-    int _top = 0;
-    std::vector<std::int64_t> _sums;  ///< Of each column, over the rows of the next windows.
-    std::vector<std::int64_t> _squares;
-    std::vector<Moments> _row;
-};
 
 enum class Shape { Full, Same, Valid };
 
@@ -149,13 +107,27 @@ bool scorePlacements(Matrix<float>& scores, const cv::Mat& search, const cv::Mat
     const cv::Mat_<float> covariance = covariances(search, pattern);
     if (!scores.setParameters(covariance.rows, covariance.cols, Matrix<float>::REAL)) return false;
     const Moments ofPattern{cv::sum(pattern)[0], pattern.dot(pattern)};
-    WindowMoments windows(search, pattern.size());
-    for (int y = 0; y < covariance.rows; ++y) {
-        const std::vector<Moments>& ofWindows = windows.nextRow();
-        for (int x = 0; x < covariance.cols; ++x) {
-            scores(y, x) = static_cast<float>(
-                metric(covariance(y, x), ofWindows[x], ofPattern, pattern.size().area()));
+    // Of each column, over the rows of a window. Sums of whole numbers don't drift.
+    std::vector<Moments> columns(search.cols);
+    const auto addRow = [&](int y, int sign = 1) {
+        const unsigned char* pixels = search.ptr(y);
+        for (int x = 0; x < search.cols; ++x) {
+            const double pixel = pixels[x];
+            columns[x].add({pixel, pixel * pixel}, sign);
         }
+    };
+    for (int y = 0; y < pattern.rows - 1; ++y) addRow(y);
+    for (int y = 0; y < covariance.rows; ++y) {
+        addRow(y + pattern.rows - 1);
+        Moments window{};
+        for (int x = 0; x < pattern.cols - 1; ++x) window.add(columns[x]);
+        for (int x = 0; x < covariance.cols; ++x) {
+            window.add(columns[x + pattern.cols - 1]);
+            scores(y, x) = static_cast<float>(
+                metric(covariance(y, x), window, ofPattern, pattern.size().area()));
+            window.add(columns[x], -1);
+        }
+        addRow(y, -1);
     }
     return true;
 }
