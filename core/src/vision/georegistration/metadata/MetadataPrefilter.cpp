@@ -367,6 +367,7 @@ void MetadataPrefilter::keepLocation(const Sample<tnl_vector_3>& sample, bool is
         for (int axis = 0; axis < 3; ++axis) {
             _steps[axis].push(sample.time, sample.value[axis] * kUnits[axis]);
         }
+        _holdsLocations = holdsLocations();
     }
     // The altitude may have a sensor of its own.
     const bool isRepeated = !_loc.empty() && sample.value.head<2>() == _loc.back().value.head<2>();
@@ -405,7 +406,7 @@ bool MetadataPrefilter::canAnswer(std::uint64_t time) const {
 }
 
 tnl_vector_3 MetadataPrefilter::locationAt(std::uint64_t time) const {
-    const bool isRounded = !holdsLocations();
+    const bool isRounded = !_holdsLocations;
     const auto fit = [&](const auto& series, std::uint64_t within, double beyond) {
         auto window = findWindow(series, within, kLocationWindow);
         for (int axis = 0; isRounded && axis < 3; ++axis) {
@@ -455,7 +456,7 @@ void MetadataPrefilter::moveOn(gis::CameraMetadata& record, std::uint64_t time) 
         recorded = std::max(_loc.back().time, _rot.back().time);
     }
     const std::uint64_t located =
-        isLocationRepeated && holdsLocations() ? _loc.back().time : recorded;
+        isLocationRepeated && _holdsLocations ? _loc.back().time : recorded;
     if (isEmpty() || std::min(located, recorded) == time) return;
     const tnl_vector_3 before = locationAt(located), now = locationAt(time);
     setPose(record, movedBy(location, toEarthCentred(now) - toEarthCentred(before)),

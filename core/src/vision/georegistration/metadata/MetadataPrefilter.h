@@ -71,6 +71,7 @@ private:
     /// All locations but those of records that are held.
     Series<tnl_vector_3> _everyLoc;
     std::array<SteppedValue, 3> _steps;     ///< Its axes, in metres or nearly so.
+    bool _holdsLocations = true;            ///< By what has been pushed.
     std::uint64_t _moved = 0, _turned = 0;  ///< When location and attitude changed last.
     Series<Attitude> _rot;
     std::optional<Sample<tnl_vector_3>> _jump;
