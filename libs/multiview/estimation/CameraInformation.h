@@ -20,11 +20,15 @@ public:
     double varianceAt(const tnl_vector_2& x) const;
 
 private:
+    static constexpr int kMostParameters = 6;
+    using Jacobian = Eigen::Matrix<double, 2, Eigen::Dynamic, 0, 2, kMostParameters>;
+
     /// The image's change with each parameter. `local` is in camera axes.
-    tnl_matrix jacobian(const tnl_vector_3& local) const;
+    Jacobian jacobian(const tnl_vector_3& local) const;
 
     DecomposedP _camera;
     Estimated _estimated;
     double _depth = 0;  ///< On average.
-    tnl_matrix _information;
+    Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, kMostParameters, kMostParameters>
+        _information;
 };
