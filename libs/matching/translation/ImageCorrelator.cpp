@@ -45,18 +45,16 @@ float weightedMean(const tic_grey_image& image, int left, int top, const std::ve
     return sum / (weights * std::accumulate(across.begin(), across.end(), 0.0));
 }
 
-/// Centres the image in `work`, scaled to a range of 1, without its outer tenths and windowed. Its
-/// mean is taken off, or the window itself would show, which never moves.
+/// Places the image at the top of `work`, scaled to a range of 1, without its outer tenths and
+/// windowed. Its mean is taken off, or the window itself would show, which never moves.
 void placeWindowed(const tic_grey_image& image, tic_float_image& work) {
     const int marginX = image.width() / 10, marginY = image.height() / 10;
     const std::vector<float> across = hammingWindow(image.width() - 2 * marginX);
     const std::vector<float> down = hammingWindow(image.height() - 2 * marginY);
-    const int left = (work.width() - image.width()) / 2 + marginX;
-    const int top = (work.height() - image.height()) / 2 + marginY;
     const float mean = weightedMean(image, marginX, marginY, across, down);
     work.fill(0);
     for (int y = 0; y < std::ssize(down); ++y) {
-        float* row = &work(left, top + y);
+        float* row = work.row(y);
         const float scale = down[y] / 255;
         for (int x = 0; x < std::ssize(across); ++x) {
             row[x] = (image(marginX + x, marginY + y) - mean) * across[x] * scale;
@@ -68,55 +66,61 @@ void placeWindowed(const tic_grey_image& image, tic_float_image& work) {
 // frequency u, between 0 and W / 2, has its real and imaginary parts in columns 2u - 1 and 2u. The
 // first and the last column hold u = 0 and u = W / 2, each packed downwards in the same way.
 
-/// How much of a frequency's power is the picture's. Pictures fade with frequency and noise does
-/// not, so the weakest ring of equal frequencies is taken for noise.
-class PictureShare {
+/// Rings of about equal frequencies in spectra of one size.
+class Rings {
 public:
-    explicit PictureShare(const tic_float_image& spectrum)
-        : _width(spectrum.width()), _height(spectrum.height()) {
-        std::array<double, kRings> power{}, count{};
-        for (int v = 0; v < _height; ++v) {
-            const float* row = spectrum.row(v);
-            for (int u = 1; u < _width / 2; ++u) {
-                const int ring = ringOf(u, v);
-                power[ring] += row[2 * u - 1] * row[2 * u - 1] + row[2 * u] * row[2 * u];
-                ++count[ring];
+    static constexpr int kCount = 32;
+
+    Rings(int width, int height) : _columns(width / 2 + 1) {
+        for (int v = 0; v < height; ++v) {
+            for (int u = 0; u < _columns; ++u) {
+                const float x = float(u) / width, y = float(std::min(v, height - v)) / height;
+                // The last ring holds the corners too, which lie beyond half a cycle per pixel.
+                const int ring = std::sqrt(x * x + y * y) * 2 * kCount;
+                _rings.push_back(std::min(ring, kCount - 1));
             }
         }
-        double noise = std::numeric_limits<double>::max();
-        for (int i = 0; i < kRings; ++i) {
-            if (count[i] > 0) noise = std::min(noise, power[i] / count[i]);
-        }
-        for (int i = 0; i < kRings; ++i) {
-            if (power[i] > 0) _shares[i] = 1 - noise * count[i] / power[i];
-        }
     }
-
-    float operator()(int u, int v) const { return _shares[ringOf(u, v)]; }
+    int operator()(int u, int v) const { return _rings[v * _columns + u]; }
 
 private:
-    static constexpr int kRings = 32;
-
-    /// The last ring holds the corners too, which lie beyond half a cycle per pixel.
-    int ringOf(int u, int v) const {
-        const float x = float(u) / _width, y = float(std::min(v, _height - v)) / _height;
-        return std::min(int(std::sqrt(x * x + y * y) * 2 * kRings), kRings - 1);
-    }
-
-    int _width;
-    int _height;
-    std::array<float, kRings> _shares{};
+    int _columns;
+    std::vector<std::uint8_t> _rings;
 };
 
-void whiten(tic_float_image& spectrum) {
+/// How much of each ring's power is the picture's. Pictures fade with frequency and noise does not,
+/// so the weakest ring is taken for noise.
+std::array<float, Rings::kCount> pictureShares(const tic_float_image& spectrum,
+                                               const Rings& rings) {
+    std::array<double, Rings::kCount> power{}, count{};
+    for (int v = 0; v < spectrum.height(); ++v) {
+        const float* row = spectrum.row(v);
+        for (int u = 1; u < spectrum.width() / 2; ++u) {
+            const int ring = rings(u, v);
+            power[ring] += row[2 * u - 1] * row[2 * u - 1] + row[2 * u] * row[2 * u];
+            ++count[ring];
+        }
+    }
+    double noise = std::numeric_limits<double>::max();
+    for (int i = 0; i < Rings::kCount; ++i) {
+        if (count[i] > 0) noise = std::min(noise, power[i] / count[i]);
+    }
+    std::array<float, Rings::kCount> shares{};
+    for (int i = 0; i < Rings::kCount; ++i) {
+        if (power[i] > 0) shares[i] = 1 - noise * count[i] / power[i];
+    }
+    return shares;
+}
+
+void whiten(tic_float_image& spectrum, const Rings& rings) {
     const int W = spectrum.width(), H = spectrum.height();
-    const PictureShare pictureShare(spectrum);
+    const auto shares = pictureShares(spectrum, rings);
     const float maxRadiusSquared = (float(W) * W + float(H) * H) / 16;
     const auto weight = [&](int u, int v, float real, float imaginary) {
         const float j = std::min(u, W - 1 - u), i = std::min(v, H - 1 - v);
         const float magnitude = std::sqrt(real * real + imaginary * imaginary);
         const bool kept = i * i + j * j <= maxRadiusSquared && magnitude > 0;
-        return kept ? pictureShare(u, v) / magnitude : 0;
+        return kept ? shares[rings(u, v)] / magnitude : 0;
     };
     const auto normalise = [&](int u, int v, float& real, float& imaginary) {
         const float factor = weight(u, v, real, imaginary);
@@ -151,12 +155,15 @@ void fftShift(tic_float_image& surface) {
 /// Unscaled two-dimensional transforms between real images and packed spectra of one size.
 class ImageCorrelator::Transforms {
 public:
-    Transforms(int width, int height)
-        : _forward(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, 0)),
-          _inverse(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, CV_HAL_DFT_INVERSE)) {}
+    /// The images to transform are black below `usedHeight`.
+    Transforms(int width, int height, int usedHeight)
+        : _forward(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, 0, usedHeight)),
+          _inverse(cv::hal::DFT2D::create(width, height, CV_32F, 1, 1, CV_HAL_DFT_INVERSE)),
+          _rings(width, height) {}
 
     void forward(const tic_float_image& from, tic_float_image& to) { run(*_forward, from, to); }
     void inverse(const tic_float_image& from, tic_float_image& to) { run(*_inverse, from, to); }
+    const Rings& rings() const { return _rings; }
 
 private:
     static void run(cv::hal::DFT2D& plan, const tic_float_image& from, tic_float_image& to) {
@@ -166,6 +173,7 @@ private:
 
     cv::Ptr<cv::hal::DFT2D> _forward;
     cv::Ptr<cv::hal::DFT2D> _inverse;
+    Rings _rings;
 };
 
 ImageCorrelator::ImageCorrelator() = default;
@@ -178,16 +186,15 @@ void ImageCorrelator::reset() {
 
 void ImageCorrelator::setImage(int slot, const tic_grey_image& image) {
     if (image.empty()) return _dft[slot].release();
-    _imageWidth = image.width();
-    _imageHeight = image.height();
-    const int W = paddedSize(_imageWidth), H = paddedSize(_imageHeight);
-    if (_work.width() != W || _work.height() != H) {
-        _work.resize(W, H);
-        _transforms = std::make_unique<Transforms>(W, H);
+    if (_work.empty() || _imageWidth != image.width() || _imageHeight != image.height()) {
+        _imageWidth = image.width();
+        _imageHeight = image.height();
+        _work.resize(paddedSize(_imageWidth), paddedSize(_imageHeight));
+        _transforms = std::make_unique<Transforms>(_work.width(), _work.height(), _imageHeight);
     }
     placeWindowed(image, _work);
     _transforms->forward(_work, _dft[slot]);
-    whiten(_dft[slot]);
+    whiten(_dft[slot], _transforms->rings());
 }
 
 void ImageCorrelator::correlate() {
