@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <opencv2/core/utility.hpp>
 
 #include "libs/checks/Check.h"
 #include "libs/imagecore/ops/tic_convert.h"
@@ -125,10 +126,14 @@ TrackingState FeatureTracker::processFrame(int frameIndex, const tic_grey_image&
     return state;
 }
 
+// OpenCV runs nested loops on one thread. Waking others for each level would cost more than it
+// saves, and keep them from what else a host does.
 void FeatureTracker::buildPyramid(const tic_grey_image& frame) {
     if (_params.deinterlace) tic_deinterlace(frame, true, _deinterlaced);
-    tic_build_dyadic_pyramid(_params.deinterlace ? _deinterlaced : frame, _params.numLevels,
-                             _params.finestLevel, _pyramid);
+    cv::parallel_for_({0, 1}, [&](const cv::Range&) {
+        tic_build_dyadic_pyramid(_params.deinterlace ? _deinterlaced : frame, _params.numLevels,
+                                 _params.finestLevel, _pyramid);
+    });
 }
 
 void FeatureTracker::stepStandby(int frameIndex) {
