@@ -39,10 +39,8 @@ void TrackingPipeline::measureKeyFrameChange() {
     if (then.size() < kMinTracksForOverlap) return;
 
     std::vector<tnl_vector_2> from, to;
-    for (std::size_t i = 0; i < then.size(); i += then.size() / kMinTracksForOverlap) {
-        from.push_back(atLevel(then[i], 0));
-        to.push_back(atLevel(now[i], 0));
-    }
+    for (const TrackPoint& point : then) from.push_back(atLevel(point, 0));
+    for (const TrackPoint& point : now) to.push_back(atLevel(point, 0));
     _stats.overlap = _overlap = MultiView::HomographyOverlap(
         HomographyLinearAlgo::ComputeDLT(from, to), 0, 0, _params.width, _params.height);
 }
