@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <map>
-#include <opencv2/core/utility.hpp>
 
 #include "libs/checks/Check.h"
 #include "libs/imagecore/ops/tic_convert.h"
 #include "libs/imagecore/pyramid/tic_level_conversions.h"
+#include "libs/parallel/OnThisThread.h"
 
 namespace Tessel {
 
@@ -126,11 +126,9 @@ TrackingState FeatureTracker::processFrame(int frameIndex, const tic_grey_image&
     return state;
 }
 
-// OpenCV runs nested loops on one thread. Waking others for each level would cost more than it
-// saves, and keep them from what else a host does.
 void FeatureTracker::buildPyramid(const tic_grey_image& frame) {
     if (_params.deinterlace) tic_deinterlace(frame, true, _deinterlaced);
-    cv::parallel_for_({0, 1}, [&](const cv::Range&) {
+    quarnel::parallel::onThisThread([&] {
         tic_build_dyadic_pyramid(_params.deinterlace ? _deinterlaced : frame, _params.numLevels,
                                  _params.finestLevel, _pyramid);
     });

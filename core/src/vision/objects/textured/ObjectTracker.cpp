@@ -4,12 +4,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <opencv2/core/utility.hpp>
 #include <optional>
 
 #include "core/src/vision/objects/Plane.h"
 #include "core/src/vision/objects/textured/FrameDifference.h"
 #include "libs/checks/Guarded.h"
+#include "libs/parallel/OnThisThread.h"
 
 namespace quarnel::vision {
 
@@ -100,11 +100,8 @@ bool ObjectTracker::update(const std::list<TexturedObject*>& objects, const Imag
 
     Image& converted = _frames[1 - _current];
     if (!frame.convert(converted, Image::YUV420)) return false;
-    // OpenCV's loops start no threads while another one runs. The pyramid is so quick that threads
-    // would spend more time on waiting than they save.
     bool updated = false;
-    cv::parallel_for_(
-        {0, 1}, [&](const cv::Range&) { updated = _featureTracker.update(converted, region); });
+    parallel::onThisThread([&] { updated = _featureTracker.update(converted, region); });
     if (!updated) return false;
     _current = 1 - _current;
     if (_differenceMode) updateDifference(region);
