@@ -2,7 +2,8 @@
 //
 // Ceres writes some complaints to the error stream whatever its options say, and only process-wide
 // flags would stop it. So it is given no cause: no residual that is not finite, no block that it
-// does not hold, no system too weakly damped to factorise, and no camera without a focal length.
+// does not hold, no more threads than processors, no system too weakly damped to factorise, and no
+// camera without a focal length.
 
 #include "core/src/vision/georegistration/adjuster/Minimise.h"
 
@@ -15,6 +16,7 @@
 #include <Eigen/Geometry>
 #include <algorithm>
 #include <deque>
+#include <thread>
 
 namespace Halvor {
 namespace {
@@ -27,6 +29,7 @@ constexpr int kMaxIterations = 500;
 constexpr double kSettled = 1e-9;
 constexpr int kPatience = 50;
 constexpr double kWorthwhile = 1e-4;
+constexpr unsigned int kThreads = 2;
 constexpr double kWideTrustRegion = 1e4;
 constexpr double kLargestTrustRegion = 1e10;
 
@@ -193,6 +196,7 @@ public:
         options.use_nonmonotonic_steps = true;
         options.function_tolerance = kSettled;
         options.max_trust_region_radius = kLargestTrustRegion;
+        options.num_threads = std::clamp(std::thread::hardware_concurrency(), 1u, kThreads);
         options.logging_type = ceres::SILENT;
         options.linear_solver_type = _hasFreePoints ? ceres::DENSE_SCHUR : ceres::DENSE_QR;
         if (_hasFreePoints) options.linear_solver_ordering = _ordering;
