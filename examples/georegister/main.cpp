@@ -25,10 +25,6 @@ namespace {
 
 constexpr const char* kUsage = "usage: georegister FILE [--klv PID] [--dted DIR] [--geoid DIR]";
 
-/// So many frames may wait, so that tracking goes on while others take long to register. The last
-/// ones bring no news.
-constexpr int kMostPending = 15;
-
 struct Options {
     std::string input;
     std::string metadataPID;
@@ -91,11 +87,11 @@ private:
         if (!_optimizer.isInitialized()) return _lines.flush();
 
         std::string news;
-        const auto status = _optimizer.addImage(image, timestamp, news, _pending == kMostPending);
+        const auto status = _optimizer.addImage(image, timestamp, news, true);
         require(status != MetadataOptimizer::FAILURE, _input, "the optimizer has failed");
-        _pending += status == MetadataOptimizer::PENDING;
         if (!news.empty() && news != _lastNews) {
-            std::cerr << "frame " << _frames - _pending << ": " << news << '\n';
+            // Only the frame before has been registered by now.
+            std::cerr << "frame " << _frames - 1 << ": " << news << '\n';
         }
         if (!news.empty()) _lastNews = news;
     }
@@ -133,7 +129,6 @@ private:
     const gis::CameraMetadata* _inForce = nullptr;
     Lines _lines{std::cout};
     std::uint64_t _frames = 0, _registered = 0;
-    int _pending = 0;
     std::string _lastNews;
 };
 
