@@ -63,7 +63,8 @@ bool VBlobDetector::DetectAndAdd(tmv_progress& progress) {
 
     TFoundBlobs found;
     VMissingPictures pictures;
-    VImageFeed feed(*m_DataManager, frames, sensors, m_Threads, [](auto...) { return true; });
+    VImageFeed feed(*m_DataManager, frames, sensors, m_Threads,
+                    [](auto...) { return VImageFeed::EImageAndBlobs; });
     for (std::size_t index = 0; index < frames.size(); ++index) {
         if (progress.is_cancelled()) return true;
         progress.update(static_cast<double>(index) / frames.size(), kProgressMessage);

@@ -12,11 +12,8 @@ constexpr std::size_t kFramesAhead = 12;
 
 VImageFeed::VImageFeed(const VDataManager& project, std::span<const FrameId> frames,
                        const std::vector<SensorId>& sensors, VBlobDetectorThreadPool& detector,
-                       TWantsBlobs wantsBlobs)
-    : m_Project(project),
-      m_Frames(frames),
-      m_Detector(detector),
-      m_WantsBlobs(std::move(wantsBlobs)) {
+                       TChoice choose)
+    : m_Project(project), m_Frames(frames), m_Detector(detector), m_Choose(std::move(choose)) {
     for (const SensorId sensor : sensors) {
         m_Sensors.push_back({sensor, {}, std::make_unique<UtilsThreading::VThreadPool>(1)});
     }
@@ -26,8 +23,10 @@ VImageFeed::VImageFeed(const VDataManager& project, std::span<const FrameId> fra
 std::vector<VFedImage> VImageFeed::Next() {
     std::vector<VFedImage> images;
     for (VSensorFeed& feed : m_Sensors) {
-        VReading reading = feed.m_Readings.front().get();
+        std::future<VReading> next = std::move(feed.m_Readings.front());
         feed.m_Readings.pop();
+        if (!next.valid()) continue;
+        VReading reading = next.get();
         VFedImage& image = images.emplace_back(feed.m_Sensor, std::move(reading.m_Image));
         if (!reading.m_Blobs.valid()) continue;
         auto blobs = reading.m_Blobs.get();
@@ -42,10 +41,14 @@ void VImageFeed::ReadAhead() {
     if (m_NextToRead == m_Frames.size()) return;
     const std::size_t index = m_NextToRead++;
     for (VSensorFeed& feed : m_Sensors) {
+        const EWanted wanted = m_Choose(index, feed.m_Sensor);
+        if (wanted == ENothing) {
+            feed.m_Readings.emplace();
+            continue;
+        }
         const auto read = std::make_shared<std::packaged_task<VReading()>>(
-            [this, frame = m_Frames[index], sensor = feed.m_Sensor,
-             wantsBlobs = m_WantsBlobs(index, feed.m_Sensor)] {
-                return Read(frame, sensor, wantsBlobs);
+            [this, frame = m_Frames[index], sensor = feed.m_Sensor, wanted] {
+                return Read(frame, sensor, wanted == EImageAndBlobs);
             });
         feed.m_Readings.push(read->get_future());
         feed.m_Thread->Post([read] { (*read)(); });

@@ -26,14 +26,16 @@ struct VFedImage {
 /// sequence, capture files and supplied images.
 class VImageFeed {
 public:
-    /// Whether to look for markers in the picture of `frames[index]`. Asked on the caller's thread.
-    using TWantsBlobs = std::function<bool(std::size_t index, SensorId sensor)>;
+    enum EWanted { ENothing, EImage, EImageAndBlobs };
+
+    /// What is wanted of `frames[index]`. Asked on the caller's thread.
+    using TChoice = std::function<EWanted(std::size_t index, SensorId sensor)>;
 
     VImageFeed(const VDataManager& project, std::span<const FrameId> frames,
                const std::vector<SensorId>& sensors, VBlobDetectorThreadPool& detector,
-               TWantsBlobs wantsBlobs);
+               TChoice choose);
 
-    /// Those of the next frame, in the order of the sensors.
+    /// Those that are wanted of the next frame, in the order of the sensors.
     std::vector<VFedImage> Next();
 
 private:
@@ -43,7 +45,7 @@ private:
     };
     struct VSensorFeed {
         SensorId m_Sensor;
-        std::queue<std::future<VReading>> m_Readings;
+        std::queue<std::future<VReading>> m_Readings;  ///< Invalid where nothing is wanted.
         std::unique_ptr<UtilsThreading::VThreadPool> m_Thread;
     };
 
@@ -53,7 +55,7 @@ private:
     const VDataManager& m_Project;
     const std::span<const FrameId> m_Frames;
     VBlobDetectorThreadPool& m_Detector;
-    const TWantsBlobs m_WantsBlobs;
+    const TChoice m_Choose;
     std::size_t m_NextToRead = 0;
     std::vector<VSensorFeed> m_Sensors;
 };

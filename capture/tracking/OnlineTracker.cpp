@@ -181,12 +181,27 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
     m_BlobMatcher->StartPass(remember);
     m_OutlierRejection->StartPass(remember);
     const auto frames = std::span(pass.m_Frames).subspan(begin - 1, end - begin + 1);
-    const auto lacksBlobs = [&](std::size_t position, SensorId sensor) {
-        // The first is where this pass starts from.
-        return position > 0 && !HasDetectorOutput(*m_DataManager, frames[position], sensor);
+    std::size_t latest = 0;  // Of the frames that are done.
+    const auto lacksMarkers = [&](std::size_t position, SensorId sensor) {
+        const auto trackedAt = [&](std::size_t place) {
+            return m_DataManager->GetTrackedPointIdsForImage(frames[place], sensor);
+        };
+        return position < frames.size() &&
+               !std::ranges::includes(trackedAt(position), trackedAt(latest));
     };
-    VImageFeed feed(*m_DataManager, frames, m_DataManager->GetSensorIds(), *m_BlobDetector,
-                    lacksBlobs);
+    const auto choose = [&](std::size_t position, SensorId sensor) {
+        // The first is where this pass starts from.
+        if (position > 0 && !HasDetectorOutput(*m_DataManager, frames[position], sensor)) {
+            return VImageFeed::EImageAndBlobs;
+        }
+        // The second pass mostly looks for markers that it still has, but the first had lost. It
+        // compares two pictures.
+        const bool isWanted = !pass.m_IsSecondPass ||
+                              m_Pictures.IsMissing({frames[position], sensor}) ||
+                              lacksMarkers(position, sensor) || lacksMarkers(position + 1, sensor);
+        return isWanted ? VImageFeed::EImage : VImageFeed::ENothing;
+    };
+    VImageFeed feed(*m_DataManager, frames, m_DataManager->GetSensorIds(), *m_BlobDetector, choose);
     std::optional<TSensorImages> images = TakeImages(feed, frames.front());
     for (std::size_t index = begin; index < end; ++index) {
         if (progress.is_cancelled()) return false;
@@ -217,6 +232,7 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
             if (!again.Run()) return false;
         }
         ++m_NumFramesTracked;
+        ++latest;
     }
     return true;
 }

@@ -11,10 +11,30 @@ namespace {
 
 constexpr char kLog[] = "Fenra.BlobMatcher";
 
-ByteImage ImageOf(const TSensorImages& images, SensorId sensor) {
-    const auto found = images.find(sensor);
-    return found == images.end() ? ByteImage() : found->second;
-}
+/// One that is not among those at hand is read when it is first looked at.
+class VPicture {
+public:
+    VPicture(const TSensorImages& atHand, const VDataManager& project, FrameId frame,
+             SensorId sensor)
+        : m_Project(project), m_Frame(frame), m_Sensor(sensor) {
+        const auto found = atHand.find(sensor);
+        if (found != atHand.end()) m_Image = found->second;
+    }
+
+    bool IsAtHand() const { return m_Image.has_value(); }
+
+    const ByteImage* operator->() const { return &**this; }
+    const ByteImage& operator*() const {
+        if (!m_Image) m_Image = m_Project.GetImage(m_Frame, m_Sensor);
+        return *m_Image;
+    }
+
+private:
+    const VDataManager& m_Project;
+    FrameId m_Frame;
+    SensorId m_Sensor;
+    mutable std::optional<ByteImage> m_Image;
+};
 
 const char* BlobTypeString(const VBlob_V3& blob) {
     if (blob.DetectionColor == EDetectionColorBlack) return "black";
@@ -58,8 +78,8 @@ struct VBlobMatcher::VImageSearch {
     SensorId m_Sensor;
     std::size_t m_SensorIndex;
     const VRadialDistortion& m_Lens;
-    ByteImage m_Image;
-    ByteImage m_PreviousImage;
+    VPicture m_Image;
+    VPicture m_PreviousImage;
     TMatrix3x4 m_Camera{};
     TDetectionMap m_Untracked{};
 
@@ -90,15 +110,16 @@ void VBlobMatcher::Match(const TPredictions& i_Predictions, const std::vector<Fr
     std::vector<VImageSearch> searches;
     for (std::size_t k = 0; k < sensors.size(); ++k) {
         const SensorId sensor = sensors[k];
-        VImageSearch search{.m_Settings = i_Settings,
-                            .m_EarlierFrames = std::span(i_Frames).first(i_Index),
-                            .m_Frame = frame,
-                            .m_Sensor = sensor,
-                            .m_SensorIndex = k,
-                            .m_Lens = m_RadialDistortions[sensor],
-                            .m_Image = ImageOf(i_CurrentImages, sensor),
-                            .m_PreviousImage = ImageOf(i_PreviousImages, sensor)};
-        if (!search.m_Image.empty() &&
+        VImageSearch search{
+            .m_Settings = i_Settings,
+            .m_EarlierFrames = std::span(i_Frames).first(i_Index),
+            .m_Frame = frame,
+            .m_Sensor = sensor,
+            .m_SensorIndex = k,
+            .m_Lens = m_RadialDistortions[sensor],
+            .m_Image{i_CurrentImages, project, frame, sensor},
+            .m_PreviousImage{i_PreviousImages, project, i_Frames[i_Index - 1], sensor}};
+        if (!(search.m_Image.IsAtHand() && search.m_Image->empty()) &&
             project.GetCameraAt(sensor, frame, GlobalStructureId, search.m_Camera)) {
             project.GetUntrackedDetections(frame, sensor, search.m_Untracked);
             searches.push_back(std::move(search));
@@ -125,11 +146,19 @@ TAcceptedDetections VBlobMatcher::FindCandidates(VImageSearch& search, PointId p
                                                  const TVector3& predicted) {
     const double distance = SearchDistance(search.m_Settings, m_DataManager->IsHeadBarPoint(point));
     const auto acceptLike = [&](const VBlob_V3& previous) {
-        TAcceptedDetections accepted;
-        AcceptCandidateDetections(search.m_Untracked, previous, predicted, search.m_Camera,
-                                  search.m_Lens, search.m_PreviousImage, search.m_Image,
-                                  CriteriaFor(search.m_Settings, distance), accepted);
-        return accepted;
+        VAcceptanceCriteria criteria = CriteriaFor(search.m_Settings, distance);
+        const auto accept = [&](const ByteImage& previousImage, const ByteImage& image) {
+            TAcceptedDetections accepted;
+            AcceptCandidateDetections(search.m_Untracked, previous, predicted, search.m_Camera,
+                                      search.m_Lens, previousImage, image, criteria, accepted);
+            return accepted;
+        };
+        if (!search.m_Image.IsAtHand() || !search.m_PreviousImage.IsAtHand()) {
+            criteria.m_UseAppearance = false;  // Mostly the other tests leave nothing to look at.
+            if (accept({}, {}).empty()) return TAcceptedDetections();
+            criteria.m_UseAppearance = true;
+        }
+        return accept(*search.m_PreviousImage, *search.m_Image);
     };
 
     VBlob_V3 blob;
@@ -188,7 +217,7 @@ std::optional<float> VBlobMatcher::MatchBlobExemplar(const VImageSearch& search,
     const int radius = ToPixel((distance + 1) / 2);
     const double minScore = settings.m_Force ? 0 : settings.m_PatchMatchThreshold;
     double x = 0, y = 0, score = 0;
-    if (!MatchPatchExemplar(*exemplar, search.m_Image, blob.x, blob.y, radius, radius, minScore, x,
+    if (!MatchPatchExemplar(*exemplar, *search.m_Image, blob.x, blob.y, radius, radius, minScore, x,
                             y, score)) {
         VANTRACE_DEBUG(
             kLog, "Failed to match blob exemplar: score [%g] point [%d], frame [%d], sensor [%d]",
@@ -200,7 +229,7 @@ std::optional<float> VBlobMatcher::MatchBlobExemplar(const VImageSearch& search,
     blob.y = static_cast<float>(y);
     blob.DetectionMethod = EDetectionMethodAppearancePredicted;
     blob.LocalizationStatus = ELocalizationStatusPlaced;
-    RelocaliseBlob(search.m_Image, static_cast<float>(settings.m_BlobSizeDifferenceThreshold),
+    RelocaliseBlob(*search.m_Image, static_cast<float>(settings.m_BlobSizeDifferenceThreshold),
                    blob);
     return static_cast<float>(1 - score);
 }
@@ -220,7 +249,7 @@ const btt_exemplar* VBlobMatcher::FindExemplar(const VImageSearch& search, Point
                        "Building exemplar for PointId %d, blob type %s on sensor %d at frame %d",
                        point, BlobTypeString(blob), sensor, frame);
         const ByteImage image = frame == search.PreviousFrame()
-                                    ? search.m_PreviousImage
+                                    ? *search.m_PreviousImage
                                     : m_DataManager->GetImage(frame, sensor);
         const auto [width, height] = blob.GetBoundingBoxSize();
         btt_exemplar exemplar;

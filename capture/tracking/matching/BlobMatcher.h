@@ -37,7 +37,7 @@ public:
 
     /// Gives one match for each prediction in frame `i_Frames[i_Index]`, which needs a frame before
     /// it. A point gets nothing from a sensor that tracks it already, is banned for it, or lacks an
-    /// image or a camera.
+    /// image or a camera. An image that is not given is read if it is looked at.
     void Match(const TPredictions& i_Predictions, const std::vector<FrameId>& i_Frames,
                std::size_t i_Index, const TSensorImages& i_CurrentImages,
                const TSensorImages& i_PreviousImages, const VMatchSettings& i_Settings,
