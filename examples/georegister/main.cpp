@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <iostream>
+#include <queue>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,9 @@ using vision::MetadataOptimizer;
 namespace {
 
 constexpr const char* kUsage = "usage: georegister FILE [--klv PID] [--dted DIR] [--geoid DIR]";
+
+/// So many frames may wait to be registered. While one takes long, the others are tracked.
+constexpr std::size_t kMostWaiting = 30;
 
 struct Options {
     std::string input;
@@ -62,12 +66,15 @@ public:
             addFrame(frames.image(), frames.time(), metadata.pts(), received);
             takeCorrections();
         }
-        _optimizer.flush();
-        takeCorrections();
-        _lines.flush();
-
         require(_frames > 0, _input, "no frame could be decoded");
         require(_optimizer.isInitialized(), _input, "no frame has a camera pose");
+
+        std::vector<std::string> news;
+        const auto status = _optimizer.flush(&news);
+        takeCorrections();
+        _lines.flush();
+        for (const std::string& text : news) tellNews(text);
+        require(status == MetadataOptimizer::SUCCESS, _input, "the optimizer has failed");
         require(std::cout.flush().good(), "standard output", "cannot be written");
         warn("georegister", metadata.describeOthers());
         warn("georegister", frames.describeRest());
@@ -87,13 +94,21 @@ private:
         if (!_optimizer.isInitialized()) return _lines.flush();
 
         std::string news;
-        const auto status = _optimizer.addImage(image, timestamp, news, true);
+        const auto status =
+            _optimizer.addImage(image, timestamp, news, _waiting.size() == kMostWaiting);
         require(status != MetadataOptimizer::FAILURE, _input, "the optimizer has failed");
+        if (status == MetadataOptimizer::INVALID_IMAGE) return;  // of another size than the first
+        _waiting.push(_frames);
+        if (status == MetadataOptimizer::SUCCESS) tellNews(news);
+    }
+
+    /// Of the frame that has waited longest.
+    void tellNews(const std::string& news) {
         if (!news.empty() && news != _lastNews) {
-            // Only the frame before has been registered by now.
-            std::cerr << "frame " << _frames - 1 << ": " << news << '\n';
+            std::cerr << "frame " << _waiting.front() << ": " << news << '\n';
+            _lastNews = news;
         }
-        if (!news.empty()) _lastNews = news;
+        _waiting.pop();
     }
 
     void addMetadata(const gis::CameraMetadata& received, const Size& size,
@@ -129,6 +144,7 @@ private:
     const gis::CameraMetadata* _inForce = nullptr;
     Lines _lines{std::cout};
     std::uint64_t _frames = 0, _registered = 0;
+    std::queue<std::uint64_t> _waiting;  ///< The numbers of the frames that the optimizer holds.
     std::string _lastNews;
 };
 

@@ -88,9 +88,9 @@ public:
 
     /// By the clock of the images; one record a second will do. All must have one vertical datum.
     StatusEnum addMetadata(const gis::CameraMetadata& metadata);
-    /// Copies the image, upright whatever its origin, and works on one earlier frame; with
-    /// `wait`, on the one before it. Blocks while tracking is far behind. Images before the first
-    /// metadata and after `flush` are ignored. `status` is news of how the work goes, mostly empty.
+    /// Copies the image, upright whatever its origin, and works on one earlier frame; with `wait`
+    /// each time, on the one before it. `status` is news of that work, mostly empty. Blocks while
+    /// tracking is far behind. Images before the first metadata and after `flush` are ignored.
     /// After an internal error, which is logged, the result is `FAILURE` until `reset`.
     StatusEnum addImage(const Image& image, std::uint64_t timestamp, std::string& status,
                         bool wait);
@@ -98,8 +98,9 @@ public:
     /// timestamp. `FAILURE` for lists of unequal length, or a point that is not a number.
     StatusEnum addTiePoints(const std::vector<gis::GeoCoordinate>& groundPoints,
                             const std::vector<Point<double>>& imagePoints, std::uint64_t timestamp);
-    /// Ends the stream: waits for the frames that are being tracked, and releases all output.
-    StatusEnum flush();
+    /// Ends the stream: works on all frames that still wait, and releases all output. Adds to
+    /// `news` what `addImage` would have said of each of them. `FAILURE` after an internal error.
+    StatusEnum flush(std::vector<std::string>* news = nullptr);
 
     /// The oldest record that waits, with its footprint where the camera sees the ground.
     StatusEnum getLowLagMetadata(gis::CameraMetadata& metadata);

@@ -214,11 +214,15 @@ GeoTracker::Status GeoTracker::getOptimalMetadata(gis::CameraMetadata& metadata,
     return SUCCESS;
 }
 
-void GeoTracker::flush() {
+GeoTracker::Status GeoTracker::flush(std::vector<std::string>* news) {
     _flushed = true;
     _tracker.finish();
-    for (std::optional<int> frame; !_failed && (frame = _tracker.take(false));) process(*frame);
+    for (std::optional<int> frame; !_failed && (frame = _tracker.take(false));) {
+        process(*frame);
+        if (news) news->push_back(takeStatusText());
+    }
     if (!_failed) _failed = !runGuarded([this] { _engine.flush(); });
+    return stickyStatus();
 }
 
 }  // namespace quarnel::vision

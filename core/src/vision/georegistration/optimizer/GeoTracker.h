@@ -40,7 +40,7 @@ public:
                         const std::vector<Point<double>>& image, std::uint64_t timestamp);
     Status getLowLagMetadata(gis::CameraMetadata& metadata);
     Status getOptimalMetadata(gis::CameraMetadata& metadata, bool& registered);
-    void flush();
+    Status flush(std::vector<std::string>* news);
 
 private:
     Status stickyStatus() const;

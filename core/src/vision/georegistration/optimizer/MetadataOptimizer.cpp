@@ -115,10 +115,8 @@ Status MetadataOptimizer::optimize(gis::CameraMetadata& result, std::uint64_t ti
     return status == SUCCESS ? optimize(result, timestamp, image) : status;
 }
 
-Status MetadataOptimizer::flush() {
-    if (!_initialized) return FAILURE;
-    _geoTracker->flush();
-    return SUCCESS;
+Status MetadataOptimizer::flush(std::vector<std::string>* news) {
+    return _initialized ? _geoTracker->flush(news) : FAILURE;
 }
 
 bool MetadataOptimizer::getMask(Mask& mask) const {

@@ -146,6 +146,7 @@ TEST_F(FlightTest, SurvivesAHoverACutAndAGapInTheMetadata) {
 TEST_F(FlightTest, DoesNotDependOnHowFarTheTrackerIsAhead) {
     Flight flight("--seconds 12 --rate 10 --noise 0.5 --cut 4");
     std::vector<test::Attitude> results[2];
+    std::vector<std::string> news[2];
     for (const bool wait : {false, true}) {
         MetadataOptimizer each;
         each.setFrameRate(10);
@@ -153,9 +154,11 @@ TEST_F(FlightTest, DoesNotDependOnHowFarTheTrackerIsAhead) {
         flight.play([&](int frame, const Image& image, const gis::CameraMetadata& camera) {
             std::string text;
             each.addMetadata(camera);
-            each.addImage(image, 100000 * frame, text, wait);
+            if (each.addImage(image, 100000 * frame, text, wait) == SUCCESS) {
+                news[wait].push_back(text);
+            }
         });
-        each.flush();
+        EXPECT_EQ(each.flush(&news[wait]), SUCCESS);
         gis::CameraMetadata camera;
         bool unused = false;
         while (each.getLowLagMetadata(camera) == SUCCESS) {
@@ -165,6 +168,8 @@ TEST_F(FlightTest, DoesNotDependOnHowFarTheTrackerIsAhead) {
             results[wait].push_back(test::attitudeOf(camera));
         }
     }
+    EXPECT_EQ(news[0], news[1]);
+    EXPECT_THAT(news[0], Contains("Optimizing without tie-points"));
     ASSERT_EQ(results[0].size(), 240);
     ASSERT_EQ(results[1].size(), 240);
     // In degrees. The solver's own threads add up in any order, so that it stops some 1e-6 apart.
@@ -328,20 +333,22 @@ TEST_F(MetadataOptimizerTest, AnAssertionEndsItsWorkAndLeavesTheHostsHandlerAlon
     std::ostringstream log;
     Logger::setStream(&log);
 
-    optimizer.initialize(size, &footprint);
-    optimizer.addMetadata(Pose{}.record());
-    gis::CameraMetadata otherDatum = Pose{.seconds = 3e-6}.record();
-    otherDatum.setSensorVerticalDatum(gis::Geodesy::ELLIPSOID);
-    optimizer.addMetadata(otherDatum);
-    EXPECT_EQ(addImages(0, 4, true), SUCCESS);
-    EXPECT_NO_THROW(ReportAssertFailure("the host's own", "host.cpp", 1));
-    EXPECT_EQ(addImages(4, 5, true), FAILURE);
-    EXPECT_EQ(addImages(5, 9), FAILURE);
-    optimizer.reset();
+    for (const bool atFlush : {false, true}) {
+        optimizer.initialize(size, &footprint);
+        optimizer.addMetadata(Pose{}.record());
+        gis::CameraMetadata otherDatum = Pose{.seconds = 3e-6}.record();
+        otherDatum.setSensorVerticalDatum(gis::Geodesy::ELLIPSOID);
+        optimizer.addMetadata(otherDatum);
+        EXPECT_EQ(addImages(0, 4, true), SUCCESS);
+        EXPECT_NO_THROW(ReportAssertFailure("the host's own", "host.cpp", 1));
+        EXPECT_EQ(atFlush ? optimizer.flush() : addImages(4, 5, true), FAILURE);
+        EXPECT_EQ(addImages(5, 9), FAILURE);
+        optimizer.reset();
+    }
 
     Logger::setStream(nullptr);
     EXPECT_EQ(SetAssertFailureHandler(before), &host);
-    EXPECT_EQ(host.count, 1);
+    EXPECT_EQ(host.count, 2);
     EXPECT_THAT(log.str(),
                 HasSubstr("Assert failure: md.getSensorVerticalDatum() == heightDatum_"));
 }
