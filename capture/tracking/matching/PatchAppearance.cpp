@@ -3,6 +3,7 @@
 #include <numeric>
 #include <span>
 
+#include "capture/tracking/matching/PatchMoments.h"
 #include "capture/tracking/patch/Pixels.h"
 
 namespace Fenra {
@@ -27,45 +28,22 @@ VWindow CutWindow(const ByteImage& image, const ByteImage& bounds, const VBlob_V
                                  std::min(size[1], image.height() - origin[1]))};
 }
 
-/// Totals over pairs of pixels. Integers keep them exact, and let the compiler vectorise.
-template <class Integer>
-struct VMoments {
-    Integer a = 0, b = 0, aa = 0, bb = 0, ab = 0;
-
-    void Add(const auto& other) {
-        a += other.a;
-        b += other.b;
-        aa += other.aa;
-        bb += other.bb;
-        ab += other.ab;
+/// With rows that are contiguous, and zeros beyond them where they are narrow.
+ByteImage ForMeasuring(const ByteImage& patch) {
+    if (patch.x_step() == 1 && patch.width() >= kNarrowestPatch) return patch;
+    ByteImage copy(std::max(patch.width(), kNarrowestPatch), patch.height());
+    for (int y = 0; y < patch.height(); ++y) {
+        for (int x = 0; x < patch.width(); ++x) copy(x, y) = patch(x, y);
     }
-};
-
-/// Zero-mean correlation of two patches of one size, with rows that are contiguous; -1 if flat.
-double Correlate(const ByteImage& first, const ByteImage& second) {
-    constexpr int kLongestRun = 1 << 15;  // whose squares still add up within 32 bits
-    VMoments<double> total;
-    for (int j = 0; j < first.height(); ++j) {
-        const std::uint8_t* rowA = first.row(j);
-        const std::uint8_t* rowB = second.row(j);
-        for (int start = 0; start < first.width(); start += kLongestRun) {
-            const int end = std::min(first.width(), start + kLongestRun);
-            VMoments<int> run;
-            for (int i = start; i < end; ++i) {
-                const int a = rowA[i], b = rowB[i];
-                run.Add(VMoments<int>{a, b, a * a, b * b, a * b});
-            }
-            total.Add(run);
-        }
-    }
-    const double n = static_cast<double>(first.width()) * first.height();
-    const double variances =
-        (n * total.aa - total.a * total.a) * (n * total.bb - total.b * total.b);
-    return variances > 0 ? (n * total.ab - total.a * total.b) / std::sqrt(variances) : -1;
+    return copy;
 }
 
-ByteImage WithContiguousRows(const ByteImage& image) {
-    return image.x_step() == 1 ? image : image.clone();
+/// Zero-mean correlation of two patches of one size; -1 if flat.
+double Correlate(const ByteImage& first, const ByteImage& second) {
+    const auto [a, b, aa, bb, ab] = MeasurePatches(ForMeasuring(first), ForMeasuring(second));
+    const double n = static_cast<double>(first.width()) * first.height();
+    const double variances = (n * aa - a * a) * (n * bb - b * b);
+    return variances > 0 ? (n * ab - a * b) / std::sqrt(variances) : -1;
 }
 
 }  // namespace
@@ -81,7 +59,7 @@ float ComputePatchAppearance(const VBlob_V3& i_BlobA, const ByteImage& i_ImageA,
     const ByteImage a = CutWindow(i_ImageA, i_ImageA, i_BlobA, half).m_Pixels;
     const ByteImage b = CutWindow(i_ImageB, i_ImageA, i_BlobB, half).m_Pixels;
     if (a.width() != b.width() || a.height() != b.height()) return 0;
-    return static_cast<float>((Correlate(WithContiguousRows(a), WithContiguousRows(b)) + 1) / 2);
+    return static_cast<float>((Correlate(a, b) + 1) / 2);
 }
 
 bool SearchPatchMatch(const VBlob_V3& i_Blob, const ByteImage& i_ImageA, const ByteImage& i_ImageB,

@@ -28,8 +28,4 @@ double Distance(const TVector3& a, const TVector3& b) {
     return (AsEigen(a) - AsEigen(b)).norm();
 }
 
-double SquaredDistance(const TVector2& a, const TVector2& b) {
-    return (AsEigen(a) - AsEigen(b)).squaredNorm();
-}
-
 }  // namespace Fenra

@@ -31,6 +31,9 @@ TVector2 ProjectToImage(const TMatrix3x4& camera, const VRadialDistortion& lens,
                         const TVector3& point);
 
 double Distance(const TVector3& a, const TVector3& b);
-double SquaredDistance(const TVector2& a, const TVector2& b);
+inline double SquaredDistance(const TVector2& a, const TVector2& b) {
+    const double x = a[0] - b[0], y = a[1] - b[1];
+    return x * x + y * y;
+}
 
 }  // namespace Fenra

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <numbers>
+#include <opencv2/imgproc.hpp>
 #include <set>
 
 #include "capture/tracking/matching/Assignment.h"
@@ -109,6 +110,22 @@ TEST(Appearance, RunsFromZeroToOneAndStaysInsideTheImage) {
     EXPECT_TRUE(SearchPatchMatch(blob, image, Spot(53, 36), 10, 0.9f, 3, 6, found, share));
     EXPECT_THAT(found, ElementsAre(53, 36));
     EXPECT_DOUBLE_EQ(share, 0.5);
+}
+
+TEST(Appearance, CorrelatesPatchesOfAnySizeLikeOpenCV) {
+    cv::Mat noise(60, 120, CV_8U), blurred;
+    cv::randu(noise, 0, 256);
+    cv::blur(noise, blurred, {3, 3});
+    const ByteImage a(120, 60, noise.data, 120), b(120, 60, blurred.data, 120);
+    for (const int width : {1, 5, 8, 9, 15, 16, 23, 40}) {
+        const VBlob_V3 blob{60, 30, static_cast<float>(width), 12};
+        const cv::Rect window(60 - width, 18, 2 * width, 24);
+        cv::Mat score;
+        cv::matchTemplate(noise(window), blurred(window), score, cv::TM_CCOEFF_NORMED);
+        EXPECT_NEAR(ComputePatchAppearance(blob, a, blob, b, 0, 1.0), (score.at<float>(0) + 1) / 2,
+                    1e-5)
+            << width;
+    }
 }
 
 TEST(Acceptance, TestsColourDistanceAndSizeAndKeepsTheCheapest) {
