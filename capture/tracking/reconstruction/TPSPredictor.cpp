@@ -15,19 +15,6 @@ namespace {
 constexpr std::size_t kLeastNeighbours = 4;
 constexpr int kHelperThreads = 3;
 
-void KeepNearest(std::vector<VCorrespondence>& correspondences, const TVector3& position,
-                 std::size_t count) {
-    if (correspondences.size() <= count) return;
-    std::vector<std::pair<double, std::size_t>> ranking;
-    for (const VCorrespondence& correspondence : correspondences) {
-        ranking.emplace_back(Distance(correspondence.m_Source, position), ranking.size());
-    }
-    std::ranges::partial_sort(ranking, ranking.begin() + count);
-    std::vector<VCorrespondence> nearest(count);
-    for (std::size_t i = 0; i < count; ++i) nearest[i] = correspondences[ranking[i].second];
-    correspondences = std::move(nearest);
-}
-
 bool IsMeasured(const VPoint3DData& data) {
     return data.Type != kPredictedPointType &&
            std::ranges::all_of(data.Point, [](double value) { return std::isfinite(value); });
@@ -162,30 +149,33 @@ std::optional<VTPSPredictor::VReference> VTPSPredictor::FindReference(
     if (!found) found = m_Sightings.FindLater(point, index, frames.size(), isMeasured);
     if (!found || !isMeasured(*found)) return std::nullopt;
 
-    DropStalePoints();
+    DropStaleMoves();
     const FrameId frame = frames[*found];
     return VReference{.m_Point = point,
                       .m_IsHeadBar = m_DataManager->IsHeadBarPoint(point),
                       .m_Frame = frame,
                       .m_Position = data.Point,
-                      .m_Sources = MeasuredPoints(frame),
-                      .m_Destinations = MeasuredPoints(frames[index])};
+                      .m_Moves = MovesBetween(frame, frames[index])};
 }
 
 VTPSPredictor::VNeighbourhood VTPSPredictor::GatherCorrespondences(const VReference& reference,
                                                                    int maxCount, bool sameKind) {
-    VNeighbourhood found{reference.m_Frame, reference.m_Position, {}};
-    const auto& destinations = reference.m_Destinations;
-    for (const VMeasuredPoint& source : reference.m_Sources) {
-        if (source.m_Id == reference.m_Point) continue;
-        if (sameKind && source.m_IsHeadBar != reference.m_IsHeadBar) continue;
-        const auto match =
-            std::ranges::lower_bound(destinations, source.m_Id, {}, &VMeasuredPoint::m_Id);
-        if (match != destinations.end() && match->m_Id == source.m_Id) {
-            found.m_Correspondences.push_back({source.m_Position, match->m_Position});
-        }
+    std::vector<std::pair<double, const VMove*>> neighbours;
+    neighbours.reserve(reference.m_Moves.size());
+    for (const VMove& move : reference.m_Moves) {
+        if (move.m_Id == reference.m_Point) continue;
+        if (sameKind && move.m_IsHeadBar != reference.m_IsHeadBar) continue;
+        neighbours.emplace_back(Distance(move.m_Positions.m_Source, reference.m_Position), &move);
     }
-    if (maxCount >= 0) KeepNearest(found.m_Correspondences, found.m_ReferencePosition, maxCount);
+    if (maxCount >= 0 && std::ssize(neighbours) > maxCount) {
+        std::ranges::partial_sort(neighbours, neighbours.begin() + maxCount);
+        neighbours.resize(maxCount);
+    }
+    VNeighbourhood found{reference.m_Frame, reference.m_Position, {}};
+    found.m_Correspondences.reserve(neighbours.size());
+    for (const auto& [distance, move] : neighbours) {
+        found.m_Correspondences.push_back(move->m_Positions);
+    }
     return found;
 }
 
@@ -195,27 +185,30 @@ TVector3 VTPSPredictor::Predict(const VNeighbourhood& neighbourhood) {
                                                 : WarpByThinPlateSpline(neighbours, position);
 }
 
-const std::vector<VTPSPredictor::VMeasuredPoint>& VTPSPredictor::MeasuredPoints(FrameId frame) {
-    const auto [entry, isNew] = m_MeasuredPoints.try_emplace(frame);
+const std::vector<VTPSPredictor::VMove>& VTPSPredictor::MovesBetween(FrameId from, FrameId to) {
+    const auto [entry, isNew] = m_Moves.try_emplace({from, to});
     if (isNew) {
-        std::map<PointId, VPoint3DData> points;
-        m_DataManager->GetPoints3DForFrame(GlobalStructureId, frame, points, /*withHeadBar=*/true);
-        for (const auto& [id, data] : points) {
-            if (!IsMeasured(data)) continue;
-            entry->second.push_back({id, data.Point, m_DataManager->IsHeadBarPoint(id)});
+        std::map<PointId, VPoint3DData> before, now;
+        m_DataManager->GetPoints3DForFrame(GlobalStructureId, from, before, /*withHeadBar=*/true);
+        m_DataManager->GetPoints3DForFrame(GlobalStructureId, to, now, /*withHeadBar=*/true);
+        for (const auto& [id, source] : before) {
+            const auto found = now.find(id);
+            if (found == now.end() || !IsMeasured(source) || !IsMeasured(found->second)) continue;
+            entry->second.push_back(
+                {id, m_DataManager->IsHeadBarPoint(id), {source.Point, found->second.Point}});
         }
     }
     return entry->second;
 }
 
-void VTPSPredictor::DropStalePoints() {
+void VTPSPredictor::DropStaleMoves() {
     const VDataManager& project = *m_DataManager;
     TChangeCounts counts{project.GetPoints3DChangeCount(), project.GetHeadBarPointsChangeCount(),
                          project.GetPointsChangeCount(), project.GetTransformDataChangeCount(),
                          project.GetMotionGroupTransformsChangeCount()};
     if (counts == m_ChangeCounts) return;
     m_ChangeCounts = std::move(counts);
-    m_MeasuredPoints.clear();
+    m_Moves.clear();
 }
 
 }  // namespace Fenra

@@ -54,10 +54,11 @@ public:
     static constexpr int kRobustSeed = 0;
 
 private:
-    struct VMeasuredPoint {
+    /// Of a point that was measured in two frames.
+    struct VMove {
         PointId m_Id;
-        TVector3 m_Position;
         bool m_IsHeadBar;
+        VCorrespondence m_Positions;
     };
     struct VNeighbourhood {
         FrameId m_ReferenceFrame;
@@ -65,14 +66,13 @@ private:
         std::vector<VCorrespondence> m_Correspondences;
     };
 
-    /// Where a prediction starts, with all that was measured in that frame and in the wanted one.
+    /// Where a prediction starts, with the moves from that frame to the wanted one.
     struct VReference {
         PointId m_Point;
         bool m_IsHeadBar;
         FrameId m_Frame;
         TVector3 m_Position;
-        const std::vector<VMeasuredPoint>& m_Sources;
-        const std::vector<VMeasuredPoint>& m_Destinations;
+        const std::vector<VMove>& m_Moves;
     };
 
     std::optional<VReference> FindReference(PointId point, const std::vector<FrameId>& frames,
@@ -81,14 +81,14 @@ private:
                                                 bool sameKind);
     static TVector3 Predict(const VNeighbourhood& neighbourhood);
 
-    /// By ascending id; read once, and kept until `DropStalePoints` finds the project changed.
-    const std::vector<VMeasuredPoint>& MeasuredPoints(FrameId frame);
-    void DropStalePoints();
+    /// By ascending id; read once, and kept until `DropStaleMoves` finds the project changed.
+    const std::vector<VMove>& MovesBetween(FrameId from, FrameId to);
+    void DropStaleMoves();
 
     std::shared_ptr<VDataManager> m_DataManager;
     TSensorLenses m_MapSensorDistorsion;
     VSightings<PointId> m_Sightings;  ///< Of measured positions.
-    std::map<FrameId, std::vector<VMeasuredPoint>> m_MeasuredPoints;
+    std::map<std::pair<FrameId, FrameId>, std::vector<VMove>> m_Moves;
     TChangeCounts m_ChangeCounts;
     std::unique_ptr<UtilsThreading::VThreadPool> m_Threads;
 };
