@@ -118,7 +118,7 @@ tbl_bundler::costs tbl_bundler::measure() const {
     double reprojection = 0;
     _reprojection->robust_cost(reprojection);
     const double priors = prior_cost();
-    return {reprojection + priors, priors, _reprojection->rms()};
+    return {reprojection + priors, priors, _reprojection->rms_of(reprojection)};
 }
 
 void tbl_bundler::compute_f(const tnl_vector& x, double& f) {

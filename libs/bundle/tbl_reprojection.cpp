@@ -172,8 +172,8 @@ void tbl_reprojection::weighted_normal_blocks(tnl_vector& residuals,
     _jacobian->jtwj_diagonal_blocks(row_weights(), blocks);
 }
 
-double tbl_reprojection::rms() {
-    return std::sqrt(evaluate() / std::accumulate(_weights.begin(), _weights.end(), 0.0));
+double tbl_reprojection::rms_of(double cost) const {
+    return std::sqrt(cost / std::accumulate(_weights.begin(), _weights.end(), 0.0));
 }
 
 double tbl_reprojection::inlier_rms() {

@@ -49,7 +49,8 @@ public:
                                 tbl_diagonal_blocks& blocks);
 
     /// The root of the cost over the total weight.
-    double rms();
+    double rms() { return rms_of(evaluate()); }
+    double rms_of(double cost) const;
     double inlier_rms();
     double inlier_fraction();
     /// The weighted length of the first of the longest residuals.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "libs/numerics/tnl_matrix.h"
 
@@ -39,13 +40,14 @@ public:
     virtual void compute_f_g(const tnl_vector& x, T& f, tnl_vector& g) = 0;
     virtual void compute_f(const tnl_vector& x, T& f) = 0;
 
-    /// The central second difference of the cost along `d`, with step `h`.
-    T curvature_along(const tnl_vector& x, const tnl_vector& d, T h) {
+    /// The central second difference of the cost along `d`, with step `h`. `f` is the cost at `x`,
+    /// where that is known.
+    T curvature_along(const tnl_vector& x, const tnl_vector& d, T h, std::optional<T> f = {}) {
         tnl_require(x.size() == n_unknowns() && d.size() == n_unknowns());
-        T ahead = 0, behind = 0, here = 0;
+        T ahead = 0, behind = 0;
         compute_f(x + h * d, ahead);
         compute_f(x - h * d, behind);
-        compute_f(x, here);
-        return (ahead + behind - 2 * here) / (h * h);
+        if (!f) compute_f(x, f.emplace());
+        return (ahead + behind - 2 * *f) / (h * h);
     }
 };

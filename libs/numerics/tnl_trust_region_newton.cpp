@@ -103,7 +103,8 @@ subspace_model gradient_model(tnl_cost_function<double>& cost, const tnl_vector&
     const tnl_vector direction = g / gradient_norm;
     const double squared_length = inner_product(H, direction, direction, metric);
     const double length = squared_length > 0 ? std::sqrt(squared_length) : 1.0;
-    const double curvature = cost.curvature_along(x, direction, curvature_step(f, length, metric));
+    const double curvature =
+        cost.curvature_along(x, direction, curvature_step(f, length, metric), f);
     return {direction / length, tnl_matrix::Constant(1, 1, curvature / (length * length)),
             tnl_vector::Constant(1, gradient_norm / length)};
 }
