@@ -13,6 +13,19 @@ tdb_range<TTrackDataTable::storage::iterator> TracksOf(const VDatabase& database
     return {rows.lower_bound({image, PointId(0)}), rows.upper_bound({image, PointId()})};
 }
 
+/// Replaces `detections` by the image's tracked ones, or by its others.
+void ReadDetections(const VDatabase& database, const TImageId& image, bool areTracked,
+                    TDetectionMap& detections) {
+    std::vector<Point2DIndex> tracked;
+    for (const auto& row : TracksOf(database, image)) tracked.push_back(row.value);
+    std::ranges::sort(tracked);
+    detections.clear();
+    for (const auto& row : RowsWith<tdb::first>(database.GetDetections(), image)) {
+        if (std::ranges::binary_search(tracked, row.second()) != areTracked) continue;
+        detections.emplace_hint(detections.end(), row.second(), row.value);
+    }
+}
+
 }  // namespace
 
 bool VDataManager::HasTrackData(PointId point, FrameId frame, SensorId sensor) const {
@@ -87,23 +100,12 @@ std::vector<PointId> VDataManager::GetPointIdsTrackedOnSensor(SensorId sensor) c
 
 void VDataManager::GetTrackedDetections(FrameId frame, SensorId sensor,
                                         TDetectionMap& detections) const {
-    detections.clear();
-    for (const auto& row : TracksOf(*m_Database, {frame, sensor})) {
-        VBlob_V3 blob;
-        if (GetDetection(frame, sensor, row.value, blob)) detections.emplace(row.value, blob);
-    }
+    ReadDetections(*m_Database, {frame, sensor}, /*areTracked=*/true, detections);
 }
 
 void VDataManager::GetUntrackedDetections(FrameId frame, SensorId sensor,
                                           TDetectionMap& detections) const {
-    std::vector<Point2DIndex> tracked;
-    for (const auto& row : TracksOf(*m_Database, {frame, sensor})) tracked.push_back(row.value);
-    std::ranges::sort(tracked);
-    detections.clear();
-    for (const auto& [index, blob] : GetDetectionsForImage(frame, sensor)) {
-        if (std::ranges::binary_search(tracked, index)) continue;
-        detections.emplace_hint(detections.end(), index, blob);
-    }
+    ReadDetections(*m_Database, {frame, sensor}, /*areTracked=*/false, detections);
 }
 
 double VDataManager::GetTrackCoverage(PointId point, SensorId sensor) const {

@@ -80,6 +80,7 @@ private:
         }
         const auto [k1, k2] = m_Project.GetRadialParams(sensor);
         m_Sensors.push_back(sensor);
+        m_Project.GetTrackedPositionsForImage(m_Frame, sensor, m_Seen.emplace_back());
         m_Lenses.emplace_back(AsEigen(K), k1, k2, /*fixed=*/true, 2, false, false);
         m_Rotations.push_back(tbl_quaternion_from_rotation_matrix(AsEigen(pose.R)));
         m_Centres.emplace_back(AsEigen(pose.t));
@@ -109,9 +110,9 @@ private:
         tbl_track_set::position_list positions;
         std::vector<int> cameras;
         for (int camera = 0; camera < std::ssize(m_Sensors); ++camera) {
-            TVector2 seen;
-            if (!m_Project.GetTrackedPosition2D(point, m_Sensors[camera], m_Frame, seen)) continue;
-            positions.emplace_back(seen[0], seen[1]);
+            const auto seen = m_Seen[camera].find(point);
+            if (seen == m_Seen[camera].end()) continue;
+            positions.emplace_back(AsEigen(seen->second));
             cameras.push_back(camera);
         }
         if (cameras.size() < minViews) return false;
@@ -181,6 +182,7 @@ private:
     FrameId m_Frame;
 
     std::vector<SensorId> m_Sensors;
+    std::vector<std::map<PointId, TVector2>> m_Seen;  ///< By each sensor.
     std::deque<tbl_lens_pandrel_K> m_Lenses;
     std::vector<tbl_R> m_Rotations;
     std::vector<tbl_t> m_Centres;
