@@ -10,7 +10,6 @@
 #include "capture/tracking/reconstruction/Bundler.h"
 #include "capture/tracking/reconstruction/ExpressionFit.h"
 #include "capture/tracking/reconstruction/HeadBarSearch.h"
-#include "capture/tracking/reconstruction/RegeneratePoints3D.h"
 #include "libs/diagnostics/Log.h"
 
 namespace Fenra {
@@ -50,8 +49,11 @@ VFrameTracker::VFrameTracker(const std::shared_ptr<VDataManager>& dataManager,
       m_Sensors(dataManager->GetSensorIds()),
       m_Images(images),
       m_PreviousImages(previousImages),
+      m_Regenerator(dataManager),
       m_HeadBarDistance(pass.m_Parameters.HeadBarTrackingDistance),
-      m_IsAdjusted(pass.m_IsSecondPass) {}
+      m_IsAdjusted(pass.m_IsSecondPass) {
+    m_Regenerator.m_RemoveFailed = false;
+}
 
 bool VFrameTracker::Run() {
     CarryHeadBarOntoMissingImages();
@@ -412,14 +414,10 @@ Point2DIndex VFrameTracker::FindReplacement(const VBlob_V3& predicted,
 
 int VFrameTracker::Regenerate(PointId point, std::optional<double> singleViewTolerance) {
     if (m_Project->IsHeadBarPoint(point)) return 0;
-    RegeneratePoints3D regenerator(m_Project);
-    regenerator.m_RemoveFailed = false;
-    if (singleViewTolerance) {
-        regenerator.m_MinViews = 1;
-        regenerator.m_SingleViewTolerance = *singleViewTolerance;
-    }
+    m_Regenerator.m_MinViews = singleViewTolerance ? 1 : 2;
+    m_Regenerator.m_SingleViewTolerance = singleViewTolerance.value_or(0);
     std::size_t removed = 0;
-    regenerator.RegeneratePoint(GlobalStructureId, m_Frame, point, removed);
+    m_Regenerator.RegeneratePoint(GlobalStructureId, m_Frame, point, removed);
     return static_cast<int>(removed);
 }
 

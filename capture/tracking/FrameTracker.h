@@ -3,6 +3,7 @@
 #include "capture/tracking/TrackingParameters.h"
 #include "capture/tracking/matching/BlobMatcher.h"
 #include "capture/tracking/reconstruction/OutlierRejection.h"
+#include "capture/tracking/reconstruction/RegeneratePoints3D.h"
 #include "capture/tracking/reconstruction/TPSPredictor.h"
 
 namespace Fenra {
@@ -85,6 +86,7 @@ private:
     const TSensorImages& m_Images;
     const TSensorImages& m_PreviousImages;
 
+    RegeneratePoints3D m_Regenerator;
     double m_HeadBarDistance;  ///< Within which its points are looked for, in pixels.
 
     TPredictions m_Predictions;  ///< Of the points that are still looked for.

@@ -11,6 +11,18 @@
 #include "libs/multiview/tmv_triangulate.h"
 
 namespace Fenra {
+namespace {
+
+TVector4 TriangulateWith(const tnl_matrix_3x3& F, const tmv_camera& a, const tmv_camera& b,
+                         TVector2 pointA, TVector2 pointB) {
+    if (tmv_is_nonzero(F)) RegeneratePoints3D::CorrectPointPair(ToArray(F), pointA, pointB);
+    tnl_vector_4 point;
+    tmv_triangulate_two_view_linear(point, a, b, AsEigen(pointA).homogeneous(),
+                                    AsEigen(pointB).homogeneous());
+    return ToArray(point);
+}
+
+}  // namespace
 
 /// The cameras that see a point, and where they would see it without distortion.
 struct RegeneratePoints3D::VViews {
@@ -22,11 +34,16 @@ struct RegeneratePoints3D::VViews {
         return std::ranges::all_of(m_Cameras, isFinite) && std::ranges::all_of(m_Pixels, isFinite);
     }
 
-    TVector4 Triangulate() const {
+    /// `stereo` is kept, since most points have the same first and last camera.
+    TVector4 Triangulate(VStereo& stereo) const {
         constexpr int kMaxEvaluations = 1000;
-        const TVector4 start = TriangulateTwoViews(
-            ToArray(m_Cameras.front()), ToArray(m_Cameras.back()),
-            ToArray(m_Pixels.front().head<2>()), ToArray(m_Pixels.back().head<2>()));
+        const tmv_camera &a = m_Cameras.front(), &b = m_Cameras.back();
+        if (AsEigen(stereo.m_A) != a || AsEigen(stereo.m_B) != b) {
+            stereo = {ToArray(a), ToArray(b), ToArray(fundamental_matrix_from_cameras(a, b))};
+        }
+        const TVector4 start =
+            TriangulateWith(AsEigen(stereo.m_F), a, b, ToArray(m_Pixels.front().head<2>()),
+                            ToArray(m_Pixels.back().head<2>()));
         tnl_vector_4 position = AsEigen(start);
         tmv_backproject_optimize(m_Cameras, m_Pixels, position, /*cheirality=*/false,
                                  kMaxEvaluations);
@@ -97,7 +114,7 @@ RegeneratePoints3D::EOutcome RegeneratePoints3D::RegenerateOne(StructureId i_Str
 
     try {
         if (views.m_Cameras.size() > 1) {
-            o_Position = views.Triangulate();
+            o_Position = views.Triangulate(m_Stereo);
         } else if (const EOutcome outcome = MoveOntoRay(i_Frame, i_Point, views, o_Position)) {
             if (outcome == ETooFarFromRay) io_Removed += DetachObservations(i_Frame, i_Point);
             return outcome;
@@ -164,13 +181,7 @@ TVector4 RegeneratePoints3D::TriangulateTwoViews(const TMatrix3x4& i_CameraA,
                                                  TVector2 i_PointB) {
     const tmv_camera a = AsEigen(i_CameraA);
     const tmv_camera b = AsEigen(i_CameraB);
-    const tnl_matrix_3x3 F = fundamental_matrix_from_cameras(a, b);
-    if (tmv_is_nonzero(F)) CorrectPointPair(ToArray(F), i_PointA, i_PointB);
-
-    tnl_vector_4 point;
-    tmv_triangulate_two_view_linear(point, a, b, AsEigen(i_PointA).homogeneous(),
-                                    AsEigen(i_PointB).homogeneous());
-    return ToArray(point);
+    return TriangulateWith(fundamental_matrix_from_cameras(a, b), a, b, i_PointA, i_PointB);
 }
 
 void RegeneratePoints3D::CorrectPointPair(const TMatrix3& i_F, TVector2& io_PointA,

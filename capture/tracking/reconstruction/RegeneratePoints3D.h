@@ -56,6 +56,11 @@ public:
 
 private:
     struct VViews;
+    /// Two cameras with their fundamental matrix.
+    struct VStereo {
+        TMatrix3x4 m_A{}, m_B{};
+        TMatrix3 m_F{};
+    };
 
     EOutcome MoveOntoRay(FrameId frame, PointId point, const VViews& views,
                          TVector4& position) const;
@@ -63,6 +68,7 @@ private:
     std::size_t DetachObservations(FrameId frame, PointId point);
 
     std::shared_ptr<VDataManager> m_DataManager;
+    VStereo m_Stereo;
 };
 
 }  // namespace Fenra
