@@ -9,62 +9,46 @@
 
 HWY_BEFORE_NAMESPACE();
 namespace Fenra::HWY_NAMESPACE {
-namespace {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-constexpr hn::CappedTag<std::int16_t, kNarrowestPatch> kPixels;
-constexpr hn::Repartition<std::int32_t, decltype(kPixels)> kSums;
-using Pixels = hn::Vec<decltype(kPixels)>;
-
-/// A sum of products.
-struct VTotal {
-    HWY_INLINE void Add(Pixels x, Pixels y) {
-        even = hn::ReorderWidenMulAccumulate(kSums, x, y, even, odd);
-    }
-    HWY_INLINE double Get() const { return hn::GetLane(hn::SumOfLanes(kSums, hn::Add(even, odd))); }
-
-    hn::Vec<decltype(kSums)> even, odd;
-};
-
 /// Goes down the patches in strips as wide as a vector.
-VPatchMoments Measure(const ByteImage& first, const ByteImage& second) {
+std::array<double, 5> Measure(const ByteImage& first, const ByteImage& second) {
+    constexpr hn::CappedTag<std::int16_t, kNarrowestPatch> kPixels;
+    constexpr hn::Rebind<std::uint8_t, decltype(kPixels)> kBytes;
+    constexpr hn::Repartition<std::int32_t, decltype(kPixels)> kSums;
     constexpr int kMostRows = 1 << 11;  // in which a strip's squares add up within 32 bits
     const int lanes = static_cast<int>(hn::Lanes(kPixels)), width = first.width();
-    const Pixels one = hn::Set(kPixels, 1);
-    const VTotal none{hn::Zero(kSums), hn::Zero(kSums)};
-    VPatchMoments moments;
+    const auto one = hn::Set(kPixels, 1);
+    std::array<double, 5> moments{};
     for (int top = 0; top < first.height(); top += kMostRows) {
         const int bottom = std::min(first.height(), top + kMostRows);
         for (int left = 0; left < width; left += lanes) {
-            // The last strip begins within the one before.
+            // The last strip begins within the one before, whose pixels it leaves out.
             const int start = std::min(left, width - lanes);
             const auto isCounted = hn::FirstN(kPixels, left - start);
-            VTotal a = none, b = none, aa = none, bb = none, ab = none;
+            hn::Vec<decltype(kSums)> even[5], odd[5];
+            for (int i = 0; i < 5; ++i) even[i] = odd[i] = hn::Zero(kSums);
             for (int y = top; y < bottom; ++y) {
                 const auto load = [&](const ByteImage& patch) HWY_ATTR {
-                    constexpr hn::Rebind<std::uint8_t, decltype(kPixels)> kBytes;
                     const auto bytes = hn::LoadU(kBytes, patch.row(y) + start);
                     return hn::IfThenZeroElse(isCounted, hn::PromoteTo(kPixels, bytes));
                 };
-                const Pixels p = load(first), q = load(second);
-                a.Add(p, one);
-                b.Add(q, one);
-                aa.Add(p, p);
-                bb.Add(q, q);
-                ab.Add(p, q);
+                const auto a = load(first), b = load(second);
+                const decltype(a) factors[5][2] = {{a, one}, {b, one}, {a, a}, {b, b}, {a, b}};
+                for (int i = 0; i < 5; ++i) {
+                    even[i] = hn::ReorderWidenMulAccumulate(kSums, factors[i][0], factors[i][1],
+                                                            even[i], odd[i]);
+                }
             }
-            moments.a += a.Get();
-            moments.b += b.Get();
-            moments.aa += aa.Get();
-            moments.bb += bb.Get();
-            moments.ab += ab.Get();
+            for (int i = 0; i < 5; ++i) {
+                moments[i] += hn::GetLane(hn::SumOfLanes(kSums, hn::Add(even[i], odd[i])));
+            }
         }
     }
     return moments;
 }
 
-}  // namespace
 }  // namespace Fenra::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
 
@@ -73,7 +57,7 @@ namespace Fenra {
 
 HWY_EXPORT(Measure);
 
-VPatchMoments MeasurePatches(const ByteImage& first, const ByteImage& second) {
+std::array<double, 5> MeasurePatches(const ByteImage& first, const ByteImage& second) {
     return HWY_DYNAMIC_DISPATCH(Measure)(first, second);
 }
 
