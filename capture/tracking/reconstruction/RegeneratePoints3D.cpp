@@ -13,9 +13,9 @@
 namespace Fenra {
 namespace {
 
-TVector4 TriangulateWith(const tnl_matrix_3x3& F, const tmv_camera& a, const tmv_camera& b,
+TVector4 TriangulateWith(const TMatrix3& F, const tmv_camera& a, const tmv_camera& b,
                          TVector2 pointA, TVector2 pointB) {
-    if (tmv_is_nonzero(F)) RegeneratePoints3D::CorrectPointPair(ToArray(F), pointA, pointB);
+    if (tmv_is_nonzero(AsEigen(F))) RegeneratePoints3D::CorrectPointPair(F, pointA, pointB);
     tnl_vector_4 point;
     tmv_triangulate_two_view_linear(point, a, b, AsEigen(pointA).homogeneous(),
                                     AsEigen(pointB).homogeneous());
@@ -42,7 +42,7 @@ struct RegeneratePoints3D::VViews {
             stereo = {ToArray(a), ToArray(b), ToArray(fundamental_matrix_from_cameras(a, b))};
         }
         const TVector4 start =
-            TriangulateWith(AsEigen(stereo.m_F), a, b, ToArray(m_Pixels.front().head<2>()),
+            TriangulateWith(stereo.m_F, a, b, ToArray(m_Pixels.front().head<2>()),
                             ToArray(m_Pixels.back().head<2>()));
         tnl_vector_4 position = AsEigen(start);
         tmv_backproject_optimize(m_Cameras, m_Pixels, position, /*cheirality=*/false,
@@ -181,7 +181,8 @@ TVector4 RegeneratePoints3D::TriangulateTwoViews(const TMatrix3x4& i_CameraA,
                                                  TVector2 i_PointB) {
     const tmv_camera a = AsEigen(i_CameraA);
     const tmv_camera b = AsEigen(i_CameraB);
-    return TriangulateWith(fundamental_matrix_from_cameras(a, b), a, b, i_PointA, i_PointB);
+    return TriangulateWith(ToArray(fundamental_matrix_from_cameras(a, b)), a, b, i_PointA,
+                           i_PointB);
 }
 
 void RegeneratePoints3D::CorrectPointPair(const TMatrix3& i_F, TVector2& io_PointA,
