@@ -1,10 +1,10 @@
 #include "libs/multiview/solvers/DesignMatrix.h"
 
+#include <Eigen/Eigenvalues>
 #include <array>
 #include <cmath>
 
 #include "libs/numerics/linear/SVD.h"
-#include "libs/numerics/tnl_svd.h"
 
 namespace {
 
@@ -12,34 +12,38 @@ using Vector9 = tnl_vector_fixed<9>;
 
 /// The unit normal of Householder's mirror, which clears the entries of `v` after the k-th and
 /// leaves those before it alone.
-template <class Vector>
-Vector MirrorFor(Vector v, int k) {
+Vector9 MirrorFor(Vector9 v, int k) {
     v.head(k).setZero();
     v[k] += std::copysign(v.norm(), v[k]);
     return v.normalized();
 }
 
-void Reflect(auto&& v, const auto& mirror) {
+void Reflect(Vector9& v, const Vector9& mirror) {
     v -= 2 * mirror.dot(v) * mirror;
 }
 
 }  // namespace
 
 void DesignMatrix::add(const tnl_matrix_3x3& coefficients) {
-    if (m_count == kCapacity) triangularise();
-    m_rows.row(m_count++) = Vector9::Map(coefficients.data());
+    const Vector9 row = Vector9::Map(coefficients.data());
+    if (m_count < m_rows.rows()) {
+        m_rows.row(m_count) = row;
+    } else {
+        m_normal.noalias() += row * row.transpose();
+    }
+    ++m_count;
 }
 
-tnl_matrix_3x3 DesignMatrix::nullVector() {
+tnl_matrix_3x3 DesignMatrix::nullVector() const {
     tnl_matrix_3x3 X = tnl_not_a_number<tnl_matrix_3x3>();
     if (m_count < 9) {
         nullSpace({&X, 1});
         return X;
     }
-    triangularise();
-    if (!m_rows.topRows<9>().allFinite()) return X;
-    const tnl_svd_fixed<double, 9> svd(m_rows.topRows<9>(), false);
-    if (svd.valid()) Vector9::Map(X.data()) = svd.nullvector();
+    const Eigen::Matrix<double, 9, 9> normal = m_normal + m_rows.transpose() * m_rows;
+    if (!normal.allFinite()) return X;
+    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix<double, 9, 9>> solver(normal);
+    Vector9::Map(X.data()) = solver.eigenvectors().col(0);
     return X;
 }
 
@@ -58,15 +62,6 @@ void DesignMatrix::nullSpace(std::span<tnl_matrix_3x3> basis) const {
         for (int k = m_count - 1; k >= 0; --k) Reflect(x, mirrors[k]);
         Vector9::Map(X.data()) = x;
     }
-}
-
-void DesignMatrix::triangularise() {
-    m_rows.bottomRows(kCapacity - m_count).setZero();
-    for (int k = 0; k < 9; ++k) {
-        const auto mirror = MirrorFor<tnl_vector_fixed<kCapacity>>(m_rows.col(k), k);
-        for (int column = k; column < 9; ++column) Reflect(m_rows.col(column), mirror);
-    }
-    m_count = 9;
 }
 
 tnl_matrix_3x3 WithRank2(const tnl_matrix_3x3& F) {

@@ -4,8 +4,7 @@
 
 #include "libs/numerics/tnl_matrix.h"
 
-/// Any number of homogeneous linear equations for the entries of a 3x3 matrix X, in constant space:
-/// whenever its rows are full, it reduces them to nine with the same singular vectors.
+/// Any number of homogeneous linear equations for the entries of a 3x3 matrix X, in constant space.
 class DesignMatrix {
 public:
     /// The equation that the entries of X, each times that of `coefficients`, sum to zero.
@@ -16,17 +15,16 @@ public:
     }
 
     /// The least-squares X of unit norm; not a number when an equation is not finite.
-    tnl_matrix_3x3 nullVector();
+    tnl_matrix_3x3 nullVector() const;
 
     /// Orthonormal exact solutions. There must be at most 9 - `basis.size()` equations.
     void nullSpace(std::span<tnl_matrix_3x3> basis) const;
 
 private:
-    static constexpr int kCapacity = 64;
-
-    void triangularise();
-
-    Eigen::Matrix<double, kCapacity, 9> m_rows;
+    Eigen::Matrix<double, 8, 9> m_rows;  ///< The first equations, which may be all.
+    /// The sum of the others' normal equations. For conditioned points, what squaring costs in
+    /// precision is far below noise.
+    Eigen::Matrix<double, 9, 9> m_normal = Eigen::Matrix<double, 9, 9>::Zero();
     int m_count = 0;
 };
 

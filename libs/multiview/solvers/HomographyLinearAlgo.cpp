@@ -2,7 +2,6 @@
 
 #include <Eigen/Cholesky>
 #include <Eigen/LU>
-#include <cmath>
 
 #include "libs/checks/Check.h"
 #include "libs/multiview/geometry/ConditioningUtils.h"
@@ -12,7 +11,7 @@ namespace {
 
 /// For equations of unit length.
 tnl_matrix_2x2 UnitWeights(const tnl_vector_3& from, const tnl_vector_3& to) {
-    const tnl_vector_2 lengths(std::hypot(1, to.x()), std::hypot(1, to.y()));
+    const tnl_vector_2 lengths = (to.head<2>().array().square() + 1).sqrt();
     return (lengths * from.norm()).cwiseInverse().asDiagonal();
 }
 
