@@ -23,7 +23,6 @@ from solved_rom import require, write_rom
 SUPPORT = Path(__file__).resolve().parents[1] / "tests" / "support"
 sys.path += [str(SUPPORT), str(SUPPORT / "capture")]
 from c3d_reader import C3D
-from head_rig import Rig
 
 WARNINGS = 3
 
@@ -76,6 +75,8 @@ def report_error(path, labels, truth):
 
 
 def run(folder, frames, seed=1):
+    from head_rig import Rig  # Only rendering needs OpenCV, which loads slowly.
+
     PyVantrace.set_global_log_level(WARNINGS)  # by default, an export logs every position
     folder.mkdir(parents=True, exist_ok=True)
     print(f"Rendering {frames} frames for four cameras", flush=True)

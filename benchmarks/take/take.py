@@ -12,11 +12,12 @@ sys.path.append(str(Path(__file__).resolve().parents[2] / "examples"))
 import capture_session
 import PyVantrace
 from capture_file import Take, write_capture  # capture_session knows where it is
-from head_rig import Rig
 
 
 def record(folder, lengths):
     """The same motion, to and fro, fills all lengths, so that their frames are equally hard."""
+    from head_rig import Rig  # Only rendering needs OpenCV, which loads slowly.
+
     rig, turn = Rig(), min(lengths) - 1
     capture_session.record_rom(rig, folder)
 

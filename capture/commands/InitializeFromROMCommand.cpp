@@ -5,6 +5,7 @@
 
 #include "capture/commands/LoadROMCommand.h"
 #include "capture/data/DataManager.h"
+#include "capture/data/images/GlobalImageCache.h"
 #include "capture/tracking/OnlineTracker.h"
 #include "capture/tracking/reconstruction/Geometry.h"
 #include "capture/tracking/reconstruction/TPSPredictor.h"
@@ -92,6 +93,8 @@ public:
 
 private:
     bool CopyImages() {
+        // Opens all captures side by side.
+        m_ROM.GetGlobalImageCache()->GetImages(m_ROMFrame, m_ROM.GetSensorIds());
         for (const auto& [theirs, ours] : m_Sensors) {
             const ByteImage image = m_ROM.GetImage(m_ROMFrame, theirs);
             if (image.empty()) {

@@ -5,8 +5,9 @@
 namespace Fenra {
 namespace {
 
-/// Bridges the time in which a reader decodes a whole group of pictures.
-constexpr std::size_t kFramesAhead = 12;
+/// Bridges the time in which a reader decodes a whole group of pictures, also where the tracker has
+/// little left to do.
+constexpr std::size_t kFramesAhead = 24;
 
 }  // namespace
 

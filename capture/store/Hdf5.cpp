@@ -1,11 +1,14 @@
 #include "capture/store/Hdf5.h"
 
+#include <malloc.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <memory_resource>
 
 #include "capture/store/Screening.h"
 #include "libs/diagnostics/Log.h"
+#include "libs/memory/HugePages.h"
 
 namespace Fenra::Store {
 namespace {
@@ -24,7 +27,13 @@ VHandle CreateInMemory(TFileMemory& memory) {
     owner.udata_copy = [](void* data) { return data; };
     owner.udata_free = [](void*) -> herr_t { return 0; };
     owner.image_realloc = [](void* bytes, std::size_t size, H5FD_file_image_op_t, void*) {
-        return std::realloc(bytes, size);
+        if (size <= malloc_usable_size(bytes)) return bytes;
+        // Moving huge pages is slow. Of so large a block, only what is filled takes memory.
+        const std::size_t capacity = std::max<std::size_t>(2 * size, 256 << 20);
+        void* const larger = std::realloc(bytes, capacity);
+        if (!larger) return std::realloc(bytes, size);  // The system may count all of it.
+        quarnel::preferHugePages(larger, capacity);
+        return larger;
     };
     owner.image_free = [](void* bytes, H5FD_file_image_op_t, void* data) -> herr_t {
         static_cast<TFileMemory*>(data)->reset(static_cast<std::byte*>(bytes));

@@ -6,9 +6,14 @@
 namespace Fenra::Store {
 namespace {
 
-template <class K, class V>
-void WriteTable(const tdb_table_common_with_key<K, V>& table, VFile& file) {
-    VColumns<K, V>{table.keys(), table.values()}.Write(file, "/" + table.name);
+template <class K, class V, class... Tags>
+void WriteTable(const tdb_table_store<K, V, Tags...>& table, VFile& file) {
+    VColumns<K, V> columns;
+    for (const auto& row : table.rows) {  // One walk, which takes longer than writing does.
+        columns.m_Keys.push_back(row.key);
+        columns.m_Values.push_back(row.value);
+    }
+    columns.Write(file, "/" + table.name);
 }
 
 void WriteCaptureIds(const TImageFileSpecsTable& table, VFile& file) {
