@@ -8,6 +8,7 @@
 
 #include "Arguments.h"
 #include "Listing.h"
+#include "quarnel/base/Logger.h"
 
 namespace {
 
@@ -37,6 +38,7 @@ std::string save(const Image& image, const std::string& directory, unsigned int 
 }
 
 void run(const Options& options) {
+    Logger::setStream(&std::cerr);  // tells of segments that are left out
     nitf::NITF file;
     if (!file.read(options.input)) {
         throw std::runtime_error(options.input + ": " + diagnose(options.input));

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <tuple>
+#include <utility>
 
 #include "core/src/base/files/File.h"
 #include "core/src/nitf/extensions/Framing.h"
@@ -12,6 +13,7 @@
 #include "libs/checks/Guarded.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileSerializer.h"
+#include "quarnel/base/Logger.h"
 
 namespace quarnel::nitf {
 namespace {
@@ -148,8 +150,9 @@ bool NITF::insert(const std::string& fileName, const ImageSubheader& subheader) 
 bool NITF::insert(Buffer& data, const ImageSubheader& subheader) {
     BufferSource source(data);
     const auto take = [&](ImageSegment& segment) {
-        segment.data = source.take(source.remaining()).value_or(Payload());
-        return source.remaining() == 0;
+        const std::optional<Payload> taken = source.take(source.remaining());
+        if (taken) segment.data = *taken;
+        return taken.has_value();
     };
     return addImage(subheader, take) && source.consume();
 }
@@ -319,9 +322,18 @@ bool NITF::readHeader(Source& source) {
 
 bool NITF::readSegments(Source& source) {
     return forEachKind([&](FileHeader::KindEnum kind, auto& list) {
-        return std::ranges::all_of(_header._segments[kind], [&](const auto& lengths) {
-            return list.emplace_back().read(source, lengths.subheader, lengths.data);
-        });
+        for (const auto& lengths : std::exchange(_header._segments[kind], {})) {
+            const std::uint64_t start = source.position();
+            if (list.emplace_back().read(source, lengths.subheader, lengths.data)) {
+                _header._segments[kind].push_back(lengths);
+                continue;
+            }
+            list.pop_back();
+            _segments->streamedHeader.reset();
+            Logger::log("NITF", "read",
+                        "Left out the damaged segment at byte " + std::to_string(start));
+        }
+        return true;
     });
 }
 

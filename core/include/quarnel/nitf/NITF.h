@@ -18,7 +18,7 @@ namespace quarnel::nitf {
 class Source;
 
 /// A NITF 2.1 or NSIF 1.0 file, held in memory: a header and segments of five kinds, counted from 0
-/// within each kind. Copies are independent of each other. Failures are not logged.
+/// within each kind. Copies are independent of each other.
 class QUARNEL_API NITF {
 public:
     /// Takes the header's fields and extensions, but not its segments.
@@ -89,9 +89,9 @@ public:
     /// file stays as it was.
     bool write(const std::string& fileName);
     bool write(Buffer& out);
-    /// Replaces the contents by those of a regular file. When any part of it is missing or
-    /// unreadable, the result is false and no segment is left; a file that cannot be opened changes
-    /// nothing.
+    /// Replaces the contents by those of a regular file. Segments that are damaged or cut off are
+    /// left out, which the log tells. False when the header is; a file that cannot be opened
+    /// changes nothing.
     bool read(const std::string& fileName);
     /// Consumes the file's bytes, or nothing.
     bool read(Buffer& in);

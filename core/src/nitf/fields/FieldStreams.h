@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -16,6 +17,11 @@ public:
     explicit FieldReader(std::span<const std::uint8_t> record) : bytes::ByteReader(record) {}
     explicit FieldReader(std::string_view record)
         : bytes::ByteReader(reinterpret_cast<const std::uint8_t*>(record.data()), record.size()) {}
+
+    /// False also after a failure.
+    bool hasOnlyBlanks() const {
+        return ok() && std::ranges::count(rest(), ' ') == std::ssize(rest());
+    }
 
     /// A count or a length. Anything but digits fails the reader, and gives 0.
     std::uint64_t count(unsigned int width);

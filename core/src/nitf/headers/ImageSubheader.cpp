@@ -172,7 +172,7 @@ void ImageSubheader::write(FieldWriter& out) const {
 void ImageSubheader::read(FieldReader& in) {
     const FieldReader start = in;
     readInPresentForm(in);
-    if (in.ok() && in.atEnd()) return;
+    if (in.hasOnlyBlanks()) return;
     *this = ImageSubheader();
     _hasStandardForm = true;
     in = start;

@@ -14,6 +14,7 @@ template <class SubheaderType>
 struct Segment {
     SubheaderType subheader;
     Payload data;
+    std::string gap = {};  ///< The blanks that some writers leave between the two.
 
     /// Nothing when it cannot be written.
     std::optional<std::size_t> getSubheaderLength() const {
@@ -26,16 +27,17 @@ struct Segment {
         return formatted.ok() && Payload(formatted.record()).writeTo(out) && data.writeTo(out);
     }
 
-    /// The subheader must have exactly the length that the file header states.
+    /// Leaves the source at the next segment, also after a failure.
     bool read(Source& source, std::uint64_t subheaderLength, std::uint64_t dataLength) {
         const std::optional<Payload> fields = source.take(subheaderLength);
-        if (!fields) return false;
+        const std::optional<Payload> taken = source.take(dataLength);
+        if (!fields || !taken) return false;
         FieldReader in(fields->bytes());
         subheader.read(in);
-        if (!in.ok() || !in.atEnd()) return false;
-        std::optional<Payload> taken = source.take(dataLength);
-        if (taken) data = std::move(*taken);
-        return taken.has_value();
+        if (!in.hasOnlyBlanks()) return false;
+        gap = in.text(in.remaining());
+        data = *taken;
+        return true;
     }
 
 private:
@@ -43,6 +45,7 @@ private:
         FieldWriter out;
         subheader.resize();
         subheader.write(out);
+        out.bytes(gap);
         return out;
     }
 };

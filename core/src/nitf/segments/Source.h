@@ -21,6 +21,7 @@ public:
     /// Nothing when fewer bytes remain, or they cannot be read.
     std::optional<Payload> peek(std::uint64_t count);
     std::optional<Payload> peekLast(std::uint64_t count);
+    /// Moves on in any case.
     std::optional<Payload> take(std::uint64_t count);
     void skip(std::uint64_t count) { _position += std::min(count, remaining()); }
 

@@ -43,7 +43,7 @@ std::optional<Payload> Source::peekLast(std::uint64_t count) {
 
 std::optional<Payload> Source::take(std::uint64_t count) {
     std::optional<Payload> payload = peek(count);
-    if (payload) skip(count);
+    skip(count);
     return payload;
 }
 

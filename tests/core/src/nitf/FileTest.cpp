@@ -195,13 +195,24 @@ TEST(File, ReadingAndWritingGivesTheSameBytes) {
     EXPECT_EQ(reserved.getUserDefinedSubheaderFieldsLength(), 3U);
 }
 
-TEST(File, EveryTruncationIsRefused) {
+unsigned int countSegments(const NITF& file) {
+    return file.getNumberOfImageSegments() + file.getNumberOfGraphicSegments() +
+           file.getNumberOfTextSegments() + file.getNumberOfDataExtensionSegments() +
+           file.getNumberOfReservedExtensionSegments();
+}
+
+TEST(File, ATruncatedFileKeepsItsWholeSegments) {
     const std::string bytes = bytesOf(completeFile());
-    NITF file;
+    NITF file = completeFile();
+    const std::size_t headerLength = file.getFileHeader().getNITFFileHeaderLength();
+    const std::size_t afterImages = bytes.find("SY0");
     for (std::size_t length = 0; length < bytes.size(); ++length) {
-        ASSERT_FALSE(readBytes(file, bytes.substr(0, length))) << length;
-        ASSERT_EQ(file.getNumberOfImageSegments(), 0U);
+        ASSERT_EQ(readBytes(file, bytes.substr(0, length)), length >= headerLength) << length;
+        ASSERT_EQ(file.getNumberOfImageSegments() == 2, length >= afterImages) << length;
+        ASSERT_LT(countSegments(file), 8U) << length;
     }
+    EXPECT_EQ(countSegments(file), 7U);
+    EXPECT_TRUE(readBytes(file, bytesOf(file)));
 }
 
 TEST(File, AStreamedHeaderIsCompletedFromTheLastSegment) {
@@ -239,34 +250,38 @@ TEST(File, AStreamedHeaderIsCompletedFromTheLastSegment) {
         const std::string written = bytesOf(edited);
         EXPECT_EQ(std::stoull(written.substr(342, 12)), written.size());
     }
-    EXPECT_TRUE(readBytes(file, bytes));
-    for (std::size_t length = 0; length < bytes.size(); ++length) {
-        ASSERT_FALSE(readBytes(file, bytes.substr(0, length))) << length;
+    for (const std::string& damaged :
+         {bytes.substr(0, bytes.size() - 1), replaced(bytes, "0000417\n", "0000416\n")}) {
+        EXPECT_TRUE(readBytes(file, damaged));
+        EXPECT_EQ(countSegments(file), 0U);
     }
-    EXPECT_FALSE(readBytes(file, replaced(bytes, "0000417\n", "0000416\n")));
 }
 
-TEST(File, OneBadFieldIsRefused) {
+TEST(File, OneBadFieldCostsItsSegmentOrInTheHeaderAll) {
     const std::string bytes = bytesOf(completeFile());
-    const std::pair<const char*, const char*> faults[] = {{"RNOwords", "XNOwords"},
-                                                          {"G20200101", "g20200101"},
-                                                          {"IMone", "XMone"},
-                                                          {"TENOTE", "DENOTE"},
-                                                          {"STA0", "sta0"},
-                                                          {"IXSHD 001", "IXSHX 001"},
-                                                          {"00017000TAG", "00016000TAG"},
-                                                          {"00017000TAG", " 0017000TAG"},
-                                                          {"TAG   00003", "TAG   00000"},
-                                                          {"TAG   00003", "TAG   00004"},
-                                                          {"0002DA", "-002DA"},
-                                                          {"0002DA", "0001DA"}};
+    const struct {
+        const char *sound, *faulty;
+        unsigned int segments;
+    } faults[] = {{"RNOwords", "XNOwords", 0},
+                  {"G20200101", "g20200101", 0},
+                  {"IMone", "XMone", 7},
+                  {"TENOTE", "DENOTE", 7},
+                  {"STA0", "sta0", 7},
+                  {"IXSHD 001", "IXSHX 001", 7},
+                  {"00017000TAG", "00016000TAG", 0},
+                  {"00017000TAG", " 0017000TAG", 0},
+                  {"TAG   00003", "TAG   00000", 0},
+                  {"TAG   00003", "TAG   00004", 0},
+                  {"0002DA", "-002DA", 7},
+                  {"0002DA", "0001DA", 7},
+                  {"STA0", "UC20", 8}};
     NITF file;
-    for (const auto& [sound, faulty] : faults) {
-        EXPECT_FALSE(readBytes(file, replaced(bytes, sound, faulty))) << faulty;
+    for (const auto& [sound, faulty, segments] : faults) {
+        EXPECT_EQ(readBytes(file, replaced(bytes, sound, faulty)), segments > 0) << faulty;
+        EXPECT_EQ(countSegments(file), segments) << faulty;
+        EXPECT_TRUE(segments == 0 || readBytes(file, bytesOf(file))) << faulty;
     }
     EXPECT_FALSE(readBytes(file, std::string(bytes).replace(360, 3, "-02")));
-    EXPECT_FALSE(readBytes(file, std::string(bytes).replace(369, 10, "9999999999")));
-    EXPECT_TRUE(readBytes(file, replaced(bytes, "STA0", "UC20")));
 }
 
 TEST(File, BlankChoicesAndCountsAreReadAndKept) {
@@ -503,6 +518,19 @@ TEST(File, BothFormsOfTheImageSubheaderAreReadAndKept) {
         ASSERT_TRUE(file.removeImageSegment(0));
         ASSERT_TRUE(file.insert(samples, subheader));
         EXPECT_EQ(bytesOf(file), bytes);
+
+        // Older versions of GDAL leave three blanks after the fields.
+        const auto longer = [&](std::size_t at, int width) {
+            return formatText("%0*d", width, std::stoi(bytes.substr(at, width)) + 3);
+        };
+        std::string padded = replaced(bytes, "samples", "   samples");
+        padded.replace(342, 12, longer(342, 12)).replace(363, 6, longer(363, 6));
+        ASSERT_TRUE(readBytes(file, padded));
+        EXPECT_EQ(bytesOf(file), padded);
+        ASSERT_TRUE(file.get(subheader, samples, 0));
+        EXPECT_EQ(drain(samples), "samples");
+        EXPECT_THAT(subheader.getBandDataOfTheLUT(0),
+                    testing::ElementsAreArray(std::string(tables)));
     }
 }
 
