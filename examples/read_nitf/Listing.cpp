@@ -38,8 +38,9 @@ void listSecurity(const Header& header) {
 template <class Owner>
 void listExtensions(const char* area, const Owner& owner,
                     bool (Owner::*get)(TaggedRecordExtension&, unsigned int) const) {
-    TaggedRecordExtension extension("");
-    for (unsigned int index = 0; (owner.*get)(extension, index); ++index) {
+    for (unsigned int index = 0;; ++index) {
+        TaggedRecordExtension extension("");  // One without data would leave an earlier one there.
+        if (!(owner.*get)(extension, index)) return;
         printField(area, StringUtilities::trimRight(extension.getIdentifier()) + " (" +
                              std::to_string(extension.getDataLength()) + " bytes)");
     }

@@ -38,7 +38,10 @@ std::optional<Segment<SubheaderType>> segmentOf(
     const SubheaderType& subheader, const std::vector<TaggedRecordExtension>* extensions) {
     if (!extensions) return std::nullopt;
     FieldWriter data;
-    for (const TaggedRecordExtension& extension : *extensions) writeExtension(data, extension);
+    for (const TaggedRecordExtension& extension : *extensions) {
+        data.require(extension.isValid());
+        writeExtension(data, extension);
+    }
     if (!data.ok()) return std::nullopt;
     return Segment<SubheaderType>{subheader, Payload(data.record())};
 }

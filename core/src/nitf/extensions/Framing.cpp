@@ -16,8 +16,7 @@ std::string paddedTag(std::string tag) {
 void writeExtension(FieldWriter& out, const TaggedRecordExtension& extension) {
     Buffer buffer;
     std::string data;
-    out.require(extension.isValid() && extension.getData(buffer) &&
-                buffer.read(data, buffer.getLength()) > 0);
+    if (extension.getData(buffer)) buffer.read(data, buffer.getLength());
     out.bytes(paddedTag(extension.getIdentifier()));
     out.counted(data, kLengthWidth);
 }
@@ -26,7 +25,8 @@ TaggedRecordExtension readExtension(FieldReader& in) {
     const std::string_view tag = in.text(kTagWidth);
     TaggedRecordExtension extension(std::string(tag.substr(0, tag.find('\0'))));
     Buffer data;
-    if (data.write(std::string(in.counted(kLengthWidth))) < 0 || !extension.set(data)) in.fail();
+    if (data.write(std::string(in.counted(kLengthWidth))) < 0) in.fail();
+    extension.set(data);
     return extension;
 }
 

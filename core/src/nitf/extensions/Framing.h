@@ -10,7 +10,7 @@ namespace quarnel::nitf {
 
 std::string paddedTag(std::string tag);
 
-/// An extension that is not valid fails `out`, and one that cannot be read fails `in`.
+/// An extension may come without data. One that cannot be read fails `in`.
 void writeExtension(FieldWriter& out, const TaggedRecordExtension& extension);
 TaggedRecordExtension readExtension(FieldReader& in);
 

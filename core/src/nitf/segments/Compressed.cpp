@@ -15,22 +15,15 @@ namespace {
 using bytes::ByteReader;
 using imagefiles::JpegHeader;
 
-/// Whether a stream of that many components is the picture itself: not one band of several, nor
-/// indices into a palette.
-bool isWholePicture(const ImageSubheader& subheader, unsigned int components) {
-    return (components == 1 || components == 3) && components == subheader.getNumberOfBands() &&
-           representationOf(subheader) != "RGB/LUT";
-}
-
-/// Cuts off the block's padding. A stream smaller than the image, as "I1" has, is refused.
+/// Cuts off the block's padding.
 template <class Decoder>
-bool decodeSignificant(Image& image, const ImageSubheader& subheader, const Size& coded,
-                       Decoder decode) {
+bool decodeSignificant(Image& image, const ImageSubheader& subheader, Decoder decode) {
     const Size size = significantSize(subheader);
-    if (coded == size) return decode(image);
+    if (blockSize(subheader) == size) return decode(image);
     Image block;
-    return size.getWidth() <= coded.getWidth() && size.getHeight() <= coded.getHeight() &&
-           decode(block) && block.clip(image, 0, 0, size);
+    return decode(block) && block.clip(image, 0, 0,
+                                       {std::min(size.getWidth(), block.getWidth()),
+                                        std::min(size.getHeight(), block.getHeight())});
 }
 
 /// Fill bytes may precede any marker, the first too.
@@ -44,33 +37,6 @@ bool claimsRgb(ByteSpan stream) {
     ByteReader in(stream);
     return in.u32() == 0xFFD8FFE6 && in.skip(2) && in.text(4) == "NITF" && in.skip(13) &&
            in.u8() == ImageSubheader::RGB;
-}
-
-/// The size of a codestream whose components are what the subheader says, from its SIZ marker
-/// segment (ISO/IEC 15444-1, A.5.1).
-std::optional<Size> matchingCodestreamSize(const ImageSubheader& subheader, ByteSpan stream) {
-    constexpr std::uint8_t kStart[] = {0xFF, 0x4F, 0xFF, 0x51};
-    ByteReader in(ByteSpan(std::ranges::search(stream, kStart).end(), stream.end()));
-    in.skip(4);  // length and capabilities
-    const std::uint32_t right = in.u32();
-    const std::uint32_t bottom = in.u32();
-    const std::uint32_t left = in.u32();
-    const std::uint32_t top = in.u32();
-    in.skip(16);  // tiles
-    const unsigned int components = in.u16();
-    if (!isWholePicture(subheader, components)) return std::nullopt;
-
-    // Apart from samples of 16 bits, the decoder keeps the top eight bits of the stream's
-    // precision, not of ABPP.
-    const unsigned int bits = std::max(subheader.getActualBitsPerPixelPerBand(), 8U);
-    const unsigned int precision = in.peek() + 1U;
-    for (unsigned int component = 0; component < components; ++component) {
-        const bool isAlike = in.u8() + 1U == precision &&
-                             (std::max(precision, 8U) == bits || (precision == 16 && bits < 16));
-        const bool isSubsampled = in.u16() != 0x0101;
-        if (!isAlike || isSubsampled) return std::nullopt;
-    }
-    return Size(right - left, bottom - top);
 }
 
 /// Takes the three components of a bare codestream, which come as RGB, for the luma and chroma that
@@ -120,22 +86,21 @@ bool decodeJpeg(Image& image, const ImageSubheader& subheader, ByteSpan block) {
         (header->colors == JpegHeader::Colors::YCbCr && claimsRgb(stream))) {
         return false;
     }
-    return isWholePicture(subheader, header->colors == JpegHeader::Colors::Grey ? 1 : 3) &&
-           decodeSignificant(image, subheader, header->size, [&](Image& target) {
+    // Otherwise it is one band of several.
+    const unsigned int bands = header->colors == JpegHeader::Colors::Grey ? 1 : 3;
+    return bands == subheader.getNumberOfBands() &&
+           decodeSignificant(image, subheader, [&](Image& target) {
                return imagefiles::decodeIntactJpeg(target, stream);
            });
 }
 
 bool decodeJpeg2000(Image& image, const ImageSubheader& subheader, ByteSpan block) {
-    const std::optional<Size> size = matchingCodestreamSize(subheader, block);
-    if (!size) return false;
     const unsigned int bits = std::max(subheader.getActualBitsPerPixelPerBand(), 8U);
-    const bool isYCbCr =
-        representationOf(subheader) == "YCbCr601" && subheader.getNumberOfBands() == 3;
-    const bool isBare = imagefiles::isRawCodestream(block);
-    return decodeSignificant(image, subheader, *size, [&](Image& target) {
+    const bool isYCbCr = representationOf(subheader) == "YCbCr601" &&
+                         subheader.getNumberOfBands() == 3 && imagefiles::isRawCodestream(block);
+    return decodeSignificant(image, subheader, [&](Image& target) {
         return imagefiles::decodeJpeg2000(target, block, bits) &&
-               (!isYCbCr || target.isYUV() || (isBare && splitYCbCr(target, subheader)));
+               (!isYCbCr || target.isYUV() || splitYCbCr(target, subheader));
     });
 }
 

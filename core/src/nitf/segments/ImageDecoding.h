@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <initializer_list>
 #include <string>
 #include <vector>
@@ -8,8 +9,7 @@
 #include "quarnel/base/StringUtilities.h"
 #include "quarnel/nitf/ImageSubheader.h"
 
-// Decoding the one block of an image. Each decoder is false unless `block` holds all the pixels
-// that the subheader describes.
+// Decoding the one block of an image. Each decoder is false where pixels are missing.
 namespace quarnel::nitf {
 
 using codecs::ByteSpan;
@@ -34,6 +34,13 @@ std::vector<unsigned int> bandsNamed(const ImageSubheader& subheader,
 inline Size significantSize(const ImageSubheader& subheader) {
     return {subheader.getNumberOfSignificantColumnsInImage(),
             subheader.getNumberOfSignificantRowsInImage()};
+}
+
+/// NPPBH and NPPBV, which 0000 or a forgotten field leaves to NCOLS and NROWS.
+inline Size blockSize(const ImageSubheader& subheader) {
+    const Size size = significantSize(subheader);
+    return {std::max(subheader.getNumberOfPixelsPerBlockHorizontal(), size.getWidth()),
+            std::max(subheader.getNumberOfPixelsPerBlockVertical(), size.getHeight())};
 }
 
 /// IREP, without its padding.

@@ -93,7 +93,8 @@ bool ImageSegment::setJPEGFile(const std::string& fileName) {
 bool ImageSegment::getImage(Image& image) const {
     const unsigned int bits = subheader.getNumberOfBitsPerPixelPerBand();
     if (subheader.getNumberOfBlocksPerRow() != 1 || subheader.getNumberOfBlocksPerColumn() != 1 ||
-        bits == 0 || bits % 8 != 0 || subheader.getPixelValueType() != "INT") {
+        bits == 0 || bits % 8 != 0 || subheader.getPixelValueType() != "INT" ||
+        representationOf(subheader) == "RGB/LUT") {
         return false;
     }
     const std::string compression = subheader.getImageCompression();

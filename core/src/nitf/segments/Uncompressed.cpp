@@ -27,13 +27,6 @@ struct Reduction {
     unsigned int shift;
 };
 
-/// NPPBH and NPPBV, which 0000 or a forgotten field leaves to NCOLS and NROWS.
-Size blockSize(const ImageSubheader& subheader) {
-    const Size size = significantSize(subheader);
-    return {std::max(subheader.getNumberOfPixelsPerBlockHorizontal(), size.getWidth()),
-            std::max(subheader.getNumberOfPixelsPerBlockVertical(), size.getHeight())};
-}
-
 /// Without overflow, whatever the fields hold.
 double blockLength(const ImageSubheader& subheader) {
     const Size block = blockSize(subheader);

@@ -284,6 +284,22 @@ TEST(File, OneBadFieldCostsItsSegmentOrInTheHeaderAll) {
     EXPECT_FALSE(readBytes(file, std::string(bytes).replace(360, 3, "-02")));
 }
 
+TEST(File, ExtensionsWithoutDataCostNothing) {
+    const TaggedRecordExtension extension = plainExtension("TAG", "12345678901");
+    TextSubheader subheader;
+    ASSERT_EQ(subheader.insert(&extension), Header::STATUS_OK);
+    NITF file;
+    ASSERT_TRUE(file.insert("text", subheader));
+    const std::string bytes =
+        replaced(bytesOf(file), "TAG   0001112345678901", "      00000      00000");
+    ASSERT_TRUE(readBytes(file, bytes));
+    std::string text;
+    ASSERT_TRUE(file.get(subheader, text, 0));
+    EXPECT_EQ(text, "text");
+    EXPECT_EQ(subheader.getExtendedSubheaderDataTRECount(), 2U);
+    EXPECT_EQ(bytesOf(file), bytes);
+}
+
 TEST(File, BlankChoicesAndCountsAreReadAndKept) {
     const std::string bytes = bytesOf(completeFile());
     const std::pair<const char*, const char*> fields[] = {

@@ -211,6 +211,23 @@ TEST(ImageSegments, ABareCodestreamHasTheColoursOfItsSubheader) {
         EXPECT_EQ(decoded(subheader, test::readFile(folder / "planes.j2k")),
                   joined(joined(plane(lumaFirst ? 0 : 2), plane(1)), plane(lumaFirst ? 2 : 0)));
     }
+    subheader.setNumberOfBands(4);  // one more than the codestream has
+    EXPECT_EQ(decoded(subheader, test::readFile(folder / "planes.j2k")).size(), planes.size());
+}
+
+TEST(ImageSegments, Jpeg2000OfFourBandsOrSubsampledColoursDecodes) {
+    const test::TemporaryDirectory folder;
+    const std::string path = folder / "a.j2k";
+    test::writeFile(folder / "a.raw", test::randomBytes(4 * 16 * 12, 1));
+    for (const auto& [bands, format] : {std::pair("RGBN", "4,8,u"), {"RGB", "3,8,u@1x1:2x2:2x2"}}) {
+        test::run(test::words("opj_compress -n 2 -mct 0 -F 16,12," + std::string(format) + " -i " +
+                              (folder / "a.raw") + " -o " + path));
+        Image image;
+        ASSERT_TRUE(image.readJPEG2000(path));
+        ImageSubheader subheader = layout(16, 12, bands);
+        subheader.setImageCompression("C8");
+        EXPECT_EQ(decoded(subheader, test::readFile(path)), pixelsOf(image)) << bands;
+    }
 }
 
 TEST(ImageSegments, BandsFollowTheirModeAndNames) {
@@ -310,7 +327,7 @@ TEST(ImageSegments, MaskTablesAreFollowed) {
     }
 }
 
-TEST(ImageSegments, JpegThatIsNotTheWholePictureIsRefused) {
+TEST(ImageSegments, JpegMayBeSmallerThanItsPictureButNotAPartOfIt) {
     Buffer buffer;
     ASSERT_TRUE(ImageSubheader::writeJPEG(buffer, Picture::noise(Size(32, 32), Image::GREYSCALE),
                                           Image::QUALITY_HIGH));
@@ -322,7 +339,7 @@ TEST(ImageSegments, JpegThatIsNotTheWholePictureIsRefused) {
     };
     EXPECT_EQ(decoded(asJpeg(layout(32, 32)), joined({0xFF, 0xFF, 0xFF}, stream)).size(), 1024U);
     EXPECT_EQ(decoded(asJpeg(layout(32, 32)), Bytes(stream.begin(), stream.end() - 100)), Bytes());
-    EXPECT_EQ(decoded(asJpeg(layout(64, 64)), stream), Bytes());
+    EXPECT_EQ(decoded(asJpeg(layout(64, 64)), stream).size(), 1024U);
     EXPECT_EQ(decoded(asJpeg(layout(32, 32, "RGB")), stream), Bytes());
 }
 
