@@ -348,16 +348,15 @@ public:
     bool writeJPEG(Buffer& buffer, JPEGQualityEnum quality) const;
     bool writeJPEG(const std::string& fileName, JPEGQualityEnum quality) const;
 
-    /// Gives `GREYSCALE`, `RGB24` or `RGBA32`. Samples of 16 bits are reduced as those of a TIFF,
-    /// unless the file states how many bits are significant.
+    /// Gives `GREYSCALE`, `RGB24` or `RGBA32`. Samples of 16 bits keep their high byte.
     bool readPNG(Buffer& buffer);
     bool readPNG(const std::string& fileName);
     bool writePNG(Buffer& buffer) const;
     bool writePNG(const std::string& fileName) const;
 
-    /// Gives `BGR24` (also for a grey file) or `BGRA32`. Samples of 16 bits keep the highest eight
-    /// of the bits that the picture uses; temperatures and the like are spread from black to white.
-    /// The file must start where the buffer's contents do.
+    /// Gives `BGR24` (also for a grey file) or `BGRA32`. Grey samples of 16 bits and more are
+    /// stretched from the least to the greatest; coloured ones keep their high byte. The file must
+    /// start where the buffer's contents do.
     bool readTIFF(Buffer& buffer);
     bool readTIFF(const std::string& fileName);
     bool writeTIFF(Buffer& buffer, TIFFCompressionEnum compression) const;

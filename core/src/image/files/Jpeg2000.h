@@ -6,8 +6,8 @@
 // JPEG 2000 for the formats that embed its files.
 namespace quarnel::imagefiles {
 
-/// Of samples of 16 bits, the lowest `significantBits` count; if those are all, the samples tell.
-bool decodeJpeg2000(Image& image, codecs::ByteSpan file, unsigned int significantBits = 16,
-                    unsigned int reduce = 0, unsigned int layers = 0);
+/// Of deeper samples, the lowest `significantBits` count.
+bool decodeJpeg2000(Image& image, codecs::ByteSpan file, unsigned int reduce = 0,
+                    unsigned int layers = 0, unsigned int significantBits = 32);
 
 }  // namespace quarnel::imagefiles

@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "core/src/image/Planes.h"
-#include "core/src/image/files/DeepRows.h"
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/Jpeg2000.h"
 #include "core/src/image/files/Jpeg2000Screening.h"
@@ -117,16 +115,16 @@ std::optional<Image::ColorSpaceEnum> fullColorSpace(const opj_image_t& picture) 
 /// A sample of `precision` bits in eight: the top ones of a deep sample, and the full range for a
 /// short one. A colour difference keeps its zero in the middle.
 unsigned char toByte(std::uint32_t sample, unsigned int precision, bool isDifference) {
-    if (precision >= 8) return static_cast<unsigned char>(sample >> (precision - 8));
-    const std::uint32_t largest = (1U << precision) - 1;
+    const std::uint32_t largest = UINT32_MAX >> (32 - precision);
     sample = std::min(sample, largest);
+    if (precision >= 8) return static_cast<unsigned char>(sample >> (precision - 8));
     return static_cast<unsigned char>(isDifference ? sample << (8 - precision)
                                                    : (sample * 255 + largest / 2) / largest);
 }
 
 /// Writes the samples to byte `offset` of the plane's pixels.
 bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
-                    const opj_image_comp_t& component) {
+                    const opj_image_comp_t& component, unsigned int significantBits) {
     const std::size_t width = planes::width(image, plane);
     const unsigned int height = planes::height(image, plane);
     if (!component.data || component.w < width || component.h < height || component.prec < 1 ||
@@ -134,59 +132,23 @@ bool storeComponent(Image& image, unsigned int plane, unsigned int offset,
         return false;
     }
     const std::uint32_t bias = component.sgnd ? 1U << (component.prec - 1) : 0;
+    const unsigned int precision = std::min(component.prec, significantBits);
     const std::size_t step = image.getBytesPerPixel();
     for (unsigned int y = 0; y < height; ++y) {
         const OPJ_INT32* samples = component.data + std::size_t{y} * component.w;
         unsigned char* out = planes::row(image, y, plane) + offset;
         for (std::size_t x = 0; x < width; ++x) {
             const std::uint32_t sample = static_cast<std::uint32_t>(samples[x]) + bias;
-            out[x * step] = toByte(sample, component.prec, plane > 0);
+            out[x * step] = toByte(sample, precision, plane > 0);
         }
     }
     return true;
 }
 
-/// Whether the file has the samples in a type of its writer, and not with the bits of the sensor.
-bool isDeep(const opj_image_t& picture, unsigned int colors) {
-    const Components components(picture.comps, colors);
-    return std::ranges::all_of(components, [&](const opj_image_comp_t& component) {
-        return component.prec == 16 && component.sgnd == picture.comps[0].sgnd && component.data &&
-               component.w == picture.comps[0].w && component.h == picture.comps[0].h;
-    });
-}
-
-/// Grey, or colours in the places of red, green and blue.
-bool storeDeep(Image& image, const opj_image_t& picture, unsigned int colors,
-               unsigned int significantBits) {
-    const std::size_t width = image.getWidth();
-    const bool isSigned = picture.comps[0].sgnd != 0;
-    const int bias = isSigned ? 0x8000 : 0;
-    std::vector<std::uint16_t> samples(width * image.getHeight() * colors);
-    for (unsigned int i = 0; i < colors; ++i) {
-        for (std::size_t at = 0; at < samples.size() / colors; ++at) {
-            samples[at * colors + i] = static_cast<std::uint16_t>(picture.comps[i].data[at] + bias);
-        }
-    }
-    Image grey;
-    if (colors == 1 && !grey.setParameters(image.getSize(), Image::GREYSCALE, Image::TOP_LEFT)) {
-        return false;
-    }
-    Image& target = colors == 1 ? grey : image;
-    reduceToBytes({.width = width,
-                   .height = image.getHeight(),
-                   .channels = colors,
-                   .row = [&](unsigned int y) { return &samples[y * width * colors]; },
-                   .isSigned = isSigned,
-                   .hasRipples = true,
-                   .significantBits = significantBits},
-                  [&](unsigned int y) { return planes::row(target, y); });
-    return colors > 1 || grey.convert(image, image.getColorSpace());
-}
-
 }  // namespace
 
-bool imagefiles::decodeJpeg2000(Image& image, ByteSpan file, unsigned int significantBits,
-                                unsigned int reduce, unsigned int layers) {
+bool imagefiles::decodeJpeg2000(Image& image, ByteSpan file, unsigned int reduce,
+                                unsigned int layers, unsigned int significantBits) {
     const openjpeg::Picture picture =
         hasPlausibleStructure(file) ? decompress(bytes::ByteReader(file), reduce, layers) : nullptr;
     if (!picture || picture->numcomps == 0) return false;
@@ -196,14 +158,10 @@ bool imagefiles::decodeJpeg2000(Image& image, ByteSpan file, unsigned int signif
         !image.setParameters(size, fullColor.value_or(Image::RGB24), Image::TOP_LEFT)) {
         return false;
     }
-    const unsigned int colors = fullColor ? 3 : 1;
-    if (!image.isYUV() && isDeep(*picture, colors)) {
-        return storeDeep(image, *picture, colors, significantBits);
-    }
     for (unsigned int i = 0; i < 3; ++i) {
         const opj_image_comp_t& component = picture->comps[fullColor ? i : 0];
-        if (!(image.isYUV() ? storeComponent(image, i, 0, component)
-                            : storeComponent(image, 0, i, component))) {
+        if (!(image.isYUV() ? storeComponent(image, i, 0, component, significantBits)
+                            : storeComponent(image, 0, i, component, significantBits))) {
             return false;
         }
     }
@@ -218,7 +176,7 @@ bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduc
     const bool decoded = decodeFrom(
         buffer,
         [&](bytes::ByteReader& input) {
-            return decodeJpeg2000(*this, input.rest(), 16, reduce, layers);
+            return decodeJpeg2000(*this, input.rest(), reduce, layers);
         },
         length);
     return buffer.seek(end) && decoded;
@@ -226,7 +184,7 @@ bool Image::readJPEG2000(Buffer& buffer, unsigned int length, unsigned int reduc
 
 bool Image::readJPEG2000(const std::string& fileName, unsigned int reduce, unsigned int layers) {
     return decodeFrom(fileName, [&](bytes::ByteReader& input) {
-        return decodeJpeg2000(*this, input.rest(), 16, reduce, layers);
+        return decodeJpeg2000(*this, input.rest(), reduce, layers);
     });
 }
 

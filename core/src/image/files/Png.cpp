@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "core/src/image/Planes.h"
-#include "core/src/image/files/DeepRows.h"
 #include "core/src/image/files/Endpoints.h"
 #include "core/src/image/files/Orientation.h"
 
@@ -53,33 +52,19 @@ public:
         if (!PixelBudget{0, kMaxExpansion * 8 / bits}.allows(width, height, input.size())) {
             return false;
         }
-        const bool isDeep = png_get_bit_depth(_png, _info) == 16;
         const Image::ColorSpaceEnum space = requestChannels();
         const int passes = png_set_interlace_handling(_png);
         png_read_update_info(_png, _info);
-        const std::size_t rowLength = png_get_rowbytes(_png, _info);
         if (!image.setParameters(Size(width, height), space, Image::TOP_LEFT) ||
-            rowLength != planes::rowLength(image) * (isDeep ? 2 : 1)) {
+            png_get_rowbytes(_png, _info) != planes::rowLength(image)) {
             return false;
         }
-        if (isDeep) _deepRows.resize(rowLength / 2 * height);
-        const auto deepRow = [&](unsigned int y) { return &_deepRows[rowLength / 2 * y]; };
         for (int pass = 0; pass < passes; ++pass) {
             for (unsigned int y = 0; y < image.getHeight(); ++y) {
-                png_read_row(
-                    _png, isDeep ? reinterpret_cast<png_bytep>(deepRow(y)) : planes::row(image, y),
-                    nullptr);
+                png_read_row(_png, planes::row(image, y), nullptr);
             }
         }
         png_read_end(_png, _info);
-        if (isDeep) {
-            reduceToBytes({.width = width,
-                           .height = height,
-                           .channels = image.getBytesPerPixel(),
-                           .row = deepRow,
-                           .significantBits = statedBits()},
-                          [&](unsigned int y) { return planes::row(image, y); });
-        }
         return true;
     }
 
@@ -90,17 +75,9 @@ private:
         if (!input.ok()) png_error(png, "Read Error");
     }
 
-    /// Of the samples before they were stored, if the file has a word about them.
-    unsigned int statedBits() const {
-        png_color_8p bits = nullptr;
-        if (png_get_sBIT(_png, _info, &bits) == 0) return 16;
-        const bool isGrey = (png_get_color_type(_png, _info) & PNG_COLOR_MASK_COLOR) == 0;
-        return std::max<unsigned int>(isGrey ? bits->gray : bits->green, 8);
-    }
-
-    /// Asks for the channels of a colour space, in whole bytes.
+    /// Asks for the channels of a colour space, in bytes.
     Image::ColorSpaceEnum requestChannels() {
-        if constexpr (std::endian::native == std::endian::little) png_set_swap(_png);
+        png_set_strip_16(_png);
         // Of a palette, or of the one colour that stands for nothing.
         const bool hasClearColors = png_get_valid(_png, _info, PNG_INFO_tRNS) != 0;
         if (hasClearColors) png_set_tRNS_to_alpha(_png);
@@ -120,7 +97,6 @@ private:
     png_structp _png =
         png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, jumpQuietly, ignoreWarning);
     png_infop _info = png_create_info_struct(_png);
-    std::vector<std::uint16_t> _deepRows;
 };
 
 /// Walks the chunks up to the last.

@@ -2,11 +2,12 @@
 
 #include <bit>
 #include <charconv>
+#include <cmath>
 #include <cstring>
+#include <limits>
 #include <opencv2/core.hpp>
 
 #include "core/src/image/Planes.h"
-#include "core/src/image/files/GreyLevels.h"
 #include "core/src/image/files/TiffFile.h"
 #include "core/src/image/files/TiffLab.h"
 
@@ -21,12 +22,14 @@ Value field(TIFF* tiff, ttag_t tag) {
     return value;
 }
 
+enum class SampleKind { Unsigned, Signed, Fraction };
+
 /// What the samples of a picture mean, and how they lie in blocks, which are strips or tiles.
 struct Layout {
     std::uint32_t width, height;
     std::uint16_t photometric, format, bits, samples, extra = EXTRASAMPLE_UNASSALPHA;
     SampleKind kind;
-    bool isTiled, hasPlanes, isGrey, isPalette, isInk, isLab, isDeep, hasAlpha;
+    bool isTiled, hasPlanes, isGrey, isPalette, isInk, isLab, isStretched, hasAlpha;
     unsigned int colors;
     std::size_t blocks, blockWidth, blockHeight, rowLength;
 
@@ -46,8 +49,8 @@ struct Layout {
           isPalette(photometric == PHOTOMETRIC_PALETTE),
           isInk(photometric == PHOTOMETRIC_SEPARATED),
           isLab(photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB) {
-        // It takes a look at all samples to know which are black and white.
-        isDeep = kind != SampleKind::Unsigned || (bits % 16 == 0 && !isInk && !isLab);
+        // From the least sample, which becomes black, to the greatest.
+        isStretched = isGrey && (kind != SampleKind::Unsigned || bits >= 16);
         colors = isGrey || isPalette ? 1 : isInk ? 4 : 3;
         std::uint16_t count = 0;
         const std::uint16_t* meanings = nullptr;
@@ -162,8 +165,8 @@ public:
         : _layout(layout),
           _noData(noDataOf(tiff)),
           _lowest(_layout.kind == SampleKind::Signed ? -std::ldexp(1, layout.bits - 1)
-                                                     : -std::numeric_limits<float>::max()),
-          _levels(findLevels(samples)) {
+                                                     : -std::numeric_limits<float>::max()) {
+        if (layout.isStretched) findRange(samples);
         const std::uint32_t count = _layout.bits > 16 ? 0 : 1 << _layout.bits;
         for (unsigned int i = 0; i < 4; ++i) {
             for (std::uint32_t raw = 0; raw < count; ++raw)
@@ -192,7 +195,7 @@ private:
     const Layout& _layout;
     double _noData;
     double _lowest;  ///< Stands for no value in terrain models without such a number.
-    PictureLevels _levels;
+    double _least = 0, _greatest = 255;
     Bytes _tables[4];
 
     double valueOf(std::uint64_t raw) const {
@@ -229,39 +232,32 @@ private:
     }
 
     bool isVoid(double sample) const {
-        return _layout.isDeep && _layout.isGrey &&
+        return _layout.isStretched &&
                (!std::isfinite(sample) || sample == _noData || sample <= _lowest);
     }
 
-    SampleRange rangeOf(const Samples& samples, unsigned int first, unsigned int last) const {
-        SampleRange range;
+    void findRange(const Samples& samples) {
+        double least = std::numeric_limits<double>::infinity(), greatest = -least;
         const auto add = [&](std::uint64_t raw) {
             const double sample = valueOf(raw);
             if (isVoid(sample)) return;
-            if (_layout.kind == SampleKind::Unsigned) {
-                range.addUnsigned(static_cast<std::uint32_t>(raw), _layout.bits);
-            } else {
-                range.add(sample);
-            }
+            least = std::min(least, sample);
+            greatest = std::max(greatest, sample);
         };
-        Bytes isUsed(_layout.bits > 16 ? 0 : 1 << 16);
-        for (std::uint32_t y = 0; y < _layout.height; ++y) {
-            for (unsigned int channel = first; channel < last; ++channel) {
-                isUsed.empty() ? samples.forEach(y, channel, add)
-                               : samples.forEach(y, channel, [&](auto raw) { isUsed[raw] = 1; });
-            }
-        }
-        for (std::size_t raw = 0; raw < isUsed.size(); ++raw) {
-            if (isUsed[raw]) add(raw);
-        }
-        return range;
+        for (std::uint32_t y = 0; y < _layout.height; ++y) samples.forEach(y, 0, add);
+        if (least < greatest) _least = least, _greatest = greatest;
     }
 
-    PictureLevels findLevels(const Samples& samples) const {
-        if (!_layout.isDeep) return {{}, {}, false, _layout.kind, _layout.bits};
-        const unsigned int colors = _layout.colors;
-        return {rangeOf(samples, 0, colors), rangeOf(samples, colors, colors + _layout.hasAlpha),
-                _layout.isGrey, _layout.kind, _layout.bits};
+    std::uint8_t stretched(double sample) const {
+        const double level = (sample - _least) * 255 / (_greatest - _least);
+        return level > 0 ? static_cast<std::uint8_t>(std::min(level, 255.0) + 0.5) : 0;
+    }
+
+    /// Fewer bits get the full range.
+    std::uint8_t highByte(std::uint64_t raw) const {
+        const unsigned int bits = _layout.bits;
+        return static_cast<std::uint8_t>(bits < 8 ? raw * 255 / ((1U << bits) - 1)
+                                                  : raw >> (bits - 8));
     }
 
     /// Lightness or one of the two colour axes, whose zero becomes 128.
@@ -277,12 +273,10 @@ private:
 
     std::uint8_t toneOf(std::uint64_t raw, unsigned int channel) const {
         const double sample = valueOf(raw);
-        if (channel == _layout.colors) return _levels.alpha(sample);
+        if (channel == _layout.colors) return highByte(raw);
         if (_layout.isLab) return labLevel(sample, channel);
         if (isVoid(sample)) return 0;
-        const auto tone = _layout.bits < 8
-                              ? static_cast<std::uint8_t>(raw * 255 / ((1U << _layout.bits) - 1))
-                              : _levels.colors(sample);
+        const std::uint8_t tone = _layout.isStretched ? stretched(sample) : highByte(raw);
         // Ink and the samples of a fax tell how dark it is.
         const bool isInverted = _layout.photometric == PHOTOMETRIC_MINISWHITE || _layout.isInk;
         return isInverted ? 255 - tone : tone;

@@ -95,11 +95,14 @@ bool decodeJpeg(Image& image, const ImageSubheader& subheader, ByteSpan block) {
 }
 
 bool decodeJpeg2000(Image& image, const ImageSubheader& subheader, ByteSpan block) {
-    const unsigned int bits = std::max(subheader.getActualBitsPerPixelPerBand(), 8U);
+    // A codestream may be deeper than its samples, but the 8 bits of a new subheader say nothing.
+    const bool statesBits = subheader.getNumberOfBitsPerPixelPerBand() > 8;
+    const unsigned int bits =
+        statesBits ? std::max(subheader.getActualBitsPerPixelPerBand(), 8U) : 32;
     const bool isYCbCr = representationOf(subheader) == "YCbCr601" &&
                          subheader.getNumberOfBands() == 3 && imagefiles::isRawCodestream(block);
     return decodeSignificant(image, subheader, [&](Image& target) {
-        return imagefiles::decodeJpeg2000(target, block, bits) &&
+        return imagefiles::decodeJpeg2000(target, block, 0, 0, bits) &&
                (!isYCbCr || target.isYUV() || splitYCbCr(target, subheader));
     });
 }

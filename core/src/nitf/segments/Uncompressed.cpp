@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "core/src/image/Planes.h"
-#include "core/src/image/files/DeepRows.h"
 #include "core/src/nitf/segments/ImageDecoding.h"
 
 namespace quarnel::nitf {
@@ -113,15 +112,15 @@ std::optional<ByteMap> byteMap(const ImageSubheader& subheader) {
     return map;
 }
 
-template <std::size_t Bands, class TargetRow, class Reduce>
-void gatherRows(const Size& size, TargetRow target, const std::uint8_t* samples, Layout layout,
-                const BandOrder& order, Reduce reduce) {
+template <std::size_t Bands, class Reduce>
+void gatherRows(Image& image, const std::uint8_t* samples, Layout layout, const BandOrder& order,
+                Reduce reduce) {
     std::array<std::size_t, Bands> offsets;
     for (std::size_t i = 0; i < Bands; ++i) offsets[i] = order[i] * layout.band;
-    const std::size_t width = size.getWidth();
-    for (unsigned int y = 0; y < size.getHeight(); ++y) {
+    const std::size_t width = image.getWidth();
+    for (unsigned int y = 0; y < image.getHeight(); ++y) {
         const std::uint8_t* in = samples + y * layout.row;
-        auto* out = target(y);
+        std::uint8_t* out = planes::row(image, y);
         for (std::size_t x = 0; x < width; ++x) {
 #pragma GCC unroll 4
             for (std::size_t i = 0; i < Bands; ++i) {
@@ -131,32 +130,14 @@ void gatherRows(const Size& size, TargetRow target, const std::uint8_t* samples,
     }
 }
 
-template <class TargetRow, class Reduce>
-void gather(const Size& size, TargetRow target, const std::uint8_t* samples, Layout layout,
-            const BandOrder& order, Reduce reduce) {
+template <class Reduce>
+void gather(Image& image, const std::uint8_t* samples, Layout layout, const BandOrder& order,
+            Reduce reduce) {
     switch (order.size()) {
-        case 1: return gatherRows<1>(size, target, samples, layout, order, reduce);
-        case 3: return gatherRows<3>(size, target, samples, layout, order, reduce);
-        default: return gatherRows<4>(size, target, samples, layout, order, reduce);
+        case 1: return gatherRows<1>(image, samples, layout, order, reduce);
+        case 3: return gatherRows<3>(image, samples, layout, order, reduce);
+        default: return gatherRows<4>(image, samples, layout, order, reduce);
     }
-}
-
-/// Many writers leave ABPP at the 16 bits of their samples, whatever the sensor has.
-bool hasUnstatedBits(const ImageSubheader& subheader) {
-    return subheader.getNumberOfBitsPerPixelPerBand() == 16 &&
-           subheader.getActualBitsPerPixelPerBand() == 16;
-}
-
-void gatherDeep(Image& image, const std::uint8_t* samples, Layout layout, const BandOrder& order) {
-    const std::size_t rowLength = planes::rowLength(image);
-    std::vector<std::uint16_t> deep(rowLength * image.getHeight());
-    const auto deepRow = [&](unsigned int y) { return &deep[y * rowLength]; };
-    gather(image.getSize(), deepRow, samples, layout, order, [](const std::uint8_t* sample) {
-        return static_cast<std::uint16_t>(sample[0] << 8 | sample[1]);
-    });
-    const auto channels = static_cast<unsigned int>(order.size());
-    imagefiles::reduceToBytes({image.getWidth(), image.getHeight(), channels, deepRow},
-                              [&](unsigned int y) { return planes::row(image, y); });
 }
 
 void copyRows(Image& image, const std::uint8_t* samples, Layout layout) {
@@ -215,21 +196,17 @@ bool decodeUncompressed(Image& image, const ImageSubheader& subheader, ByteSpan 
     }
 
     const std::uint8_t* samples = block.data() + reduction->offset;
-    const auto imageRow = [&](unsigned int y) { return planes::row(image, y); };
     const bool hasPackedBytes =
         subheader.getNumberOfBitsPerPixelPerBand() == 8 && layout->column == order.size();
-    if (hasUnstatedBits(subheader)) {
-        gatherDeep(image, samples, *layout, order);
-    } else if (const std::optional<ByteMap> map = byteMap(subheader)) {
-        gather(size, imageRow, samples, *layout, order,
+    if (const std::optional<ByteMap> map = byteMap(subheader)) {
+        gather(image, samples, *layout, order,
                [&map = *map](const std::uint8_t* sample) { return map[*sample]; });
     } else if (hasPackedBytes && std::ranges::is_sorted(order)) {
         copyRows(image, samples, *layout);
     } else if (reduction->shift == 0) {
-        gather(size, imageRow, samples, *layout, order,
-               [](const std::uint8_t* sample) { return *sample; });
+        gather(image, samples, *layout, order, [](const std::uint8_t* sample) { return *sample; });
     } else {
-        gather(size, imageRow, samples, *layout, order,
+        gather(image, samples, *layout, order,
                [shift = reduction->shift](const std::uint8_t* sample) {
                    return static_cast<std::uint8_t>(sample[0] << shift | sample[1] >> (8 - shift));
                });

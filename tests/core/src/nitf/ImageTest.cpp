@@ -156,10 +156,13 @@ TEST(ImageSegments, ASensorsBitsCountWithinADeeperCodestream) {
     };
     Bytes dark;  // As JPEG 2000, grey comes in three channels.
     for (const std::uint8_t level : decode("")) dark.insert(dark.end(), 3, level / 4);
-    EXPECT_LE(test::largestDifference(decode("-ot UInt16 -scale 0 255 0 1020 -co ABPP=12 -co IC=C8 "
-                                             "-co JPEG2000_DRIVER=JP2OpenJPEG"),
-                                      dark),
-              8);
+    for (const std::string bits : {"1020 -co ABPP=12", "64 -co ABPP=8 -co QUALITY=100"}) {
+        EXPECT_LE(test::largestDifference(decode("-ot UInt16 -scale 0 255 0 " + bits +
+                                                 " -co IC=C8 -co JPEG2000_DRIVER=JP2OpenJPEG"),
+                                          dark),
+                  8)
+            << bits;
+    }
 }
 
 TEST(ImageSegments, WeReadGdalsPalette) {
@@ -263,8 +266,7 @@ TEST(ImageSegments, WideSamplesKeepTheirMostSignificantBits) {
                  {8, "R", wide, {0xCD, 0x34}},
                  {17, "R", wide, {}},
                  {12, "R", {0x01, 0x23, 0, 0}, {0x12, 0}},
-                 // A writer that does not say which bits the sensor has.
-                 {16, "R", {0x0B, 0xCD, 0x02, 0x34}, {0xBC, 0x23}}};
+                 {16, "R", {0x01, 0x23, 0, 0}, {0x01, 0}}};
     for (const auto& [significant, justification, samples, pixels] : cases) {
         ImageSubheader subheader = layout(2, 1);
         subheader.setNumberOfBitsPerPixelPerBand(16);

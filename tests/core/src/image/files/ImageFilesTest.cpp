@@ -186,8 +186,7 @@ TEST_F(ImageFiles, ReadsWhatPillowWrites) {
         {kJpeg2000, "alpha.jp2", Image::RGB24},  {kJpeg, "cmyk.jpg", Image::RGB24},
         {kTiff, "greyalpha.tif", Image::BGRA32}, {kTiff, "kelvin.tif", Image::BGR24},
         {kTiff, "infrared.tif", Image::BGR24},   {kTiff, "counts.tif", Image::BGR24},
-        {kTiff, "depths.tif", Image::BGR24},     {kPng, "counts.png", Image::GREYSCALE},
-        {kPng, "night.png", Image::GREYSCALE},   {kPng, "scaled.png", Image::GREYSCALE},
+        {kTiff, "depths.tif", Image::BGR24},
     };
     runPython(kPillow, {"make", _folder.path()});
     for (const auto& [format, name, space] : samples) {
@@ -241,16 +240,16 @@ TEST_F(ImageFiles, ABitmapWithoutAlphaIsOpaque) {
 }
 
 TEST_F(ImageFiles, DeepAndInterlacedFilesKeepTheirHighBytes) {
-    const Bytes samples = randomBytes(16 * 9 * 6, 2);
-    writeFile(_folder / "deep.raw", samples);
-    Bytes high;
+    Bytes samples = randomBytes(64 * 48 * 6, 2), high;
     for (std::size_t i = 1; i < samples.size(); i += 2) {
-        high.push_back(samples[i]);
+        high.push_back(samples[i] /= 4);  // Dark pictures are to stay so.
     }
-    for (const Format* format : {&kPng, &kTiff}) {
+    writeFile(_folder / "deep.raw", samples);
+    for (const Format* format : {&kPng, &kTiff, &kJpeg2000}) {
         const std::string path = _folder / ("deep." + format->extension);
-        run(words("ffmpeg -v error -f rawvideo -pix_fmt rgb48le -s 16x9 -i " +
-                  _folder / "deep.raw" + " -flags +ildct " + path));
+        run(words("ffmpeg -v error -f rawvideo -pix_fmt rgb48le -s 64x48 -i " +
+                  _folder / "deep.raw" + " -flags +ildct " +
+                  (format == &kJpeg2000 ? "-c:v libopenjpeg " : "") + path));
         Image image;
         ASSERT_TRUE(format->readFile(image, path)) << path;
         EXPECT_EQ(upright(image, Image::RGB24), high) << path;
@@ -261,9 +260,8 @@ TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
     runPython(kPillow, {"make", _folder.path()});
     const std::string path = _folder / "a.tif";
     for (const std::string name : {"grey.png", "greyalpha.png", "rgb.png", "alpha.png"}) {
-        for (const std::string depth :
-             {"", "-ot UInt16 -scale 0 255 0 65535 ", "-ot UInt16 -scale 0 255 0 4080 ",
-              "-ot UInt16 -scale 0 255 0 4080 -co NBITS=12 "}) {
+        for (const std::string depth : {"", "-ot UInt16 -scale 0 255 0 65535 ",
+                                        "-ot UInt16 -scale 0 255 0 4080 -co NBITS=12 "}) {
             for (const std::string layout :
                  {"", "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 ",
                   "-co TILED=YES -co BLOCKXSIZE=16 -co BLOCKYSIZE=16 -co INTERLEAVE=BAND "}) {
@@ -278,30 +276,12 @@ TEST_F(ImageFiles, TiffsOfAnyDepthAndLayoutShowTheSamePicture) {
     }
 }
 
-TEST_F(ImageFiles, TwelveBitsOfASensorFillTheRange) {
-    runPython(kPillow, {"make", _folder.path()});
-    const std::string jpeg2000 = "JP2OpenJPEG -co REVERSIBLE=YES -co QUALITY=100 -co YCC=NO";
-    const std::pair<const Format&, std::string> cases[] = {
-        {kPng, "PNG"}, {kJpeg2000, jpeg2000}, {kJpeg2000, jpeg2000 + " -ot Int16"}};
-    for (const auto& [format, driver] : cases) {
-        for (const std::string name : {"grey.png", "rgb.png"}) {
-            const std::string path = _folder / ("deep." + format.extension);
-            run(words("gdal_translate -q -ot UInt16 -scale 0 255 0 4080 " + _folder / name + " " +
-                      path + " -of " + driver));
-            Image image;
-            ASSERT_TRUE(format.readFile(image, path)) << path << name;
-            EXPECT_EQ(largestDifference(upright(image), readFile(_folder / (name + ".rgba"))), 0)
-                << path << name;
-        }
-    }
-}
-
 TEST_F(ImageFiles, GreyTiffsOfAnyKindOfSampleShowTheSamePicture) {
     runPython(kPillow, {"make", _folder.path()});
     const std::string path = _folder / "a.tif";
     const Bytes truth = readFile(_folder / "grey.png.rgba");
     for (const char* kind :
-         {"Int16", "Int16 -scale 0 255 -32768 32512", "Int32 -scale 0 255 0 65280", "UInt32",
+         {"Int16", "Int16 -scale 0 255 -32640 32640", "Int32 -scale 0 255 0 65280", "UInt32",
           "UInt32 -scale 0 255 0 4294967295", "Float32", "Float64 -scale 0 255 0 1",
           "Float32 -scale 0 255 0 1 -co NBITS=16"}) {
         run(words("gdal_translate -q " + _folder / "grey.png" + " " + path + " -ot " + kind));

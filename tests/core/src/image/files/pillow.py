@@ -6,7 +6,6 @@ turn FOLDER    does so for pictures that are stored turned or mirrored
 """
 import struct
 import sys
-import zlib
 from pathlib import Path
 
 import numpy as np
@@ -25,16 +24,10 @@ def with_version_5_header(bitmap):
     return bytes(head) + bytes(extra) + bitmap[54:]
 
 
-def with_stated_bits(png, bits):
-    """A grey PNG with a chunk that tells the bits of the sensor."""
-    chunk = b"sBIT" + bytes([bits])
-    end_of_header = 33
-    return (png[:end_of_header] + struct.pack(">I", 1) + chunk + struct.pack(">I", zlib.crc32(chunk))
-            + png[end_of_header:])
-
-
 def make(folder):
-    alpha = Image.fromarray(np.random.default_rng(1).integers(0, 256, (33, 37, 4), np.uint8))
+    pixels = np.random.default_rng(1).integers(0, 256, (33, 37, 4), np.uint8)
+    pixels[0, :3, :3] = [0], [0], [255]
+    alpha = Image.fromarray(pixels)
     rgb = alpha.convert("RGB")
     grey = rgb.convert("L")
     palette = rgb.quantize(16)
@@ -76,30 +69,16 @@ def make(folder):
 
     # Temperatures, some of which are missing.
     levels = np.array(grey)
-    levels.flat[:3] = 0, 0, 255
     kelvin = 280 + levels.astype(np.float32) * 30 / 255
     for name, missing in [("kelvin.tif", "9999"), ("depths.tif", "-9999.9")]:  # no 32-bit float
         kelvin.flat[0] = float(missing)
         Image.fromarray(kelvin).save(folder / name, tiffinfo={42113: missing})
         (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
-    # Hundredths of kelvin from freezing to boiling, with a dead pixel.
+    # Hundredths of kelvin from freezing to boiling.
     counts = np.round(27315 + levels * (10000 / 255)).astype(np.uint16)
-    counts.flat[0] = 0
-    for name in ["counts.tif", "counts.png"]:
-        Image.fromarray(counts).save(folder / name)
-        (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
-
-    Image.fromarray(levels.astype(np.int32) * 3 - 9000).save(folder / "seabed.tif")
-    (folder / "seabed.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
-
-    # A picture by night, with samples as the sensor gave them and as they are scaled to 16 bits.
-    levels = np.array(grey) // 16
-    samples = levels * np.uint16(16) + np.random.default_rng(2).integers(0, 16, levels.shape, np.uint16)
-    for name, factor in [("night.png", 1), ("scaled.png", 16)]:
-        Image.fromarray(samples * np.uint16(factor)).save(folder / name)
-        (folder / name).write_bytes(with_stated_bits((folder / name).read_bytes(), 12))
-        (folder / f"{name}.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
+    Image.fromarray(counts).save(folder / "counts.tif")
+    (folder / "counts.tif.rgba").write_bytes(Image.fromarray(levels).convert("RGBA").tobytes())
 
     alpha.save(folder / "alpha.jp2")
     (folder / "alpha.jp2.rgba").write_bytes(rgb.convert("RGBA").tobytes())

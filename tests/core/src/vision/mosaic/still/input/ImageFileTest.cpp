@@ -48,7 +48,8 @@ TEST(ImageFile, LoadsEachDepthWithTheTopRowFirst) {
     for (const auto& [name, layout] : {std::pair{"e.png", "gray16be"}, {"e.tif", "gray16le"}}) {
         ASSERT_TRUE(file.load(makePicture(folder, name, layout)));
         file.getView(grey);
-        EXPECT_NEAR(grey(5, 5), 0.299 * 255 + 0.587 * 0x91, 2) << name;
+        EXPECT_EQ(grey(5, 0), 0) << name;
+        EXPECT_EQ(grey(5, 5), 255) << name;
     }
     ASSERT_TRUE(file.load(makePicture(folder, "f.png", "rgba")));
     EXPECT_EQ(file.format(), PixelFormat::Invalid);
