@@ -331,8 +331,8 @@ public:
     bool toSummedAreaTable(Matrix<double>& table) const;
 
     // ---- Image files ----
-    // Readers take bytes from the buffer's read position, and writers append. A picture that is
-    // marked as turned or mirrored, as cameras do, is read upright.
+    // Readers take bytes from the buffer's read position, and writers append. Pictures come as they
+    // are stored, whatever the file says about how to hold them.
 
     /// Uncompressed 24- and 32-bit BMP, read as `BGR24` or `BGRA32` in the file's row order. A
     /// picture whose alpha is zero throughout is taken to be opaque.

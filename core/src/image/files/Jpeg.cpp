@@ -15,7 +15,6 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
-#include "core/src/image/files/Orientation.h"
 
 namespace quarnel {
 namespace {
@@ -57,7 +56,6 @@ public:
         if (setjmp(_trap.target) != 0) return false;
         jpeg_create_decompress(&_codec);
         jpeg_mem_src(&_codec, stream.data(), stream.size());
-        jpeg_save_markers(&_codec, kExifMarker, kLongestSegment);
         jpeg_read_header(&_codec, TRUE);
         return true;
     }
@@ -72,23 +70,11 @@ public:
         }
     }
 
-    Orientation orientation() const {
-        for (const auto* segment = _codec.marker_list; segment; segment = segment->next) {
-            bytes::ByteReader data(segment->data, segment->data_length);
-            if (data.text(kExifPrefix.size()) == kExifPrefix) return orientationOf(data.rest());
-        }
-        return kUpright;
-    }
-
     bool metDamage() const { return _trap.num_warnings != 0; }
     bool wasCutOff() const { return _trap.passedEnd && (_trap.lackedData || _mayLackScans); }
 
     bool read(Image& image, bytes::ByteReader& input) {
-        return readHeader(input.rest()) && readPixels(image, input);
-    }
-
-    /// Of the stream whose header was read.
-    bool readPixels(Image& image, bytes::ByteReader& input) {
+        if (!readHeader(input.rest())) return false;
         if (setjmp(_trap.target) != 0) return false;
         if (!kBudget.allows(_codec.image_width, _codec.image_height, input.remaining())) {
             return false;
@@ -109,10 +95,6 @@ public:
     }
 
 private:
-    static constexpr int kExifMarker = JPEG_APP0 + 1;
-    static constexpr unsigned int kLongestSegment = 0xFFFF;
-    static constexpr std::string_view kExifPrefix{"Exif\0\0", 6};
-
     /// Whole scans that are missing leave no gap: they only blur or discolour the picture.
     bool mayLackScans() {
         if (!_codec.progressive_mode) return jpeg_has_multiple_scans(&_codec);
@@ -227,13 +209,10 @@ private:
     jpeg_compress_struct _codec{};
 };
 
-/// The picture as it is to be looked at. One that is cut off is refused.
+/// Refuses a picture that is cut off.
 bool decode(Image& image, bytes::ByteReader& input) {
     JpegReader reader;
-    return reader.readHeader(input.rest()) &&
-           decodeUpright(image, reader.orientation(), [&](Image& stored) {
-               return reader.readPixels(stored, input) && !reader.wasCutOff();
-           });
+    return reader.read(image, input) && !reader.wasCutOff();
 }
 
 }  // namespace
@@ -250,9 +229,8 @@ bool imagefiles::decodeIntactJpeg(Image& image, ByteSpan stream) {
 }
 
 bool imagefiles::decodeCompleteJpeg(Image& image, ByteSpan stream) {
-    JpegReader reader;
     bytes::ByteReader input(stream);
-    return reader.read(image, input) && !reader.wasCutOff();
+    return decode(image, input);
 }
 
 bool imagefiles::encodeJpeg(Bytes& out, const Image& image, int quality,

@@ -23,7 +23,7 @@ struct JpegApplication {
 
 std::optional<JpegHeader> readJpegHeader(codecs::ByteSpan stream);
 
-/// The pixels as they are stored, whatever Exif data say. False for any damage.
+/// False for any damage.
 bool decodeIntactJpeg(Image& image, codecs::ByteSpan stream);
 
 /// The same, but false only for a stream that ends before its picture does.

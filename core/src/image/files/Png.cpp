@@ -7,7 +7,6 @@
 
 #include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
-#include "core/src/image/files/Orientation.h"
 
 namespace quarnel {
 namespace {
@@ -29,23 +28,11 @@ class PngReader {
 public:
     ~PngReader() { png_destroy_read_struct(&_png, &_info, nullptr); }
 
-    bool readHeader(bytes::ByteReader& input) {
+    bool read(Image& image, bytes::ByteReader& input) {
         if (!_info) return false;
         if (setjmp(png_jmpbuf(_png)) != 0) return false;
         png_set_read_fn(_png, &input, readBytes);
         png_read_info(_png, _info);
-        return true;
-    }
-
-    Orientation orientation() const {
-        png_bytep exif = nullptr;
-        png_uint_32 length = 0;
-        png_get_eXIf_1(_png, _info, &length, &exif);
-        return orientationOf({exif, length});
-    }
-
-    bool readPixels(Image& image, const bytes::ByteReader& input) {
-        if (setjmp(png_jmpbuf(_png)) != 0) return false;
         const unsigned int width = png_get_image_width(_png, _info);
         const unsigned int height = png_get_image_height(_png, _info);
         const std::uint64_t bits = png_get_bit_depth(_png, _info) * png_get_channels(_png, _info);
@@ -151,11 +138,9 @@ private:
 };
 
 bool decode(Image& image, bytes::ByteReader& input) {
-    PngReader reader;
     return input.remaining() >= kSignatureLength &&
-           png_sig_cmp(input.rest().data(), 0, kSignatureLength) == 0 && reader.readHeader(input) &&
-           decodeUpright(image, reader.orientation(),
-                         [&](Image& stored) { return reader.readPixels(stored, input); });
+           png_sig_cmp(input.rest().data(), 0, kSignatureLength) == 0 &&
+           PngReader().read(image, input);
 }
 
 bool encode(Bytes& out, const Image& image) {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/src/image/Planes.h"
-#include "core/src/image/files/Orientation.h"
 #include "core/src/image/files/TiffFile.h"
 #include "core/src/image/files/TiffReader.h"
 #include "quarnel/base/Buffer.h"
@@ -27,9 +26,7 @@ bool startsTiff(bytes::ByteReader& input) {
 }
 
 bool decode(Image& image, bytes::ByteReader& input) {
-    const ByteSpan file = input.bytes(input.remaining());
-    return decodeUpright(image, orientationOf(file),
-                         [&](Image& stored) { return readTiff(stored, file); });
+    return readTiff(image, input.bytes(input.remaining()));
 }
 
 bool encode(Bytes& out, const Image& source, Image::TIFFCompressionEnum compression) {

@@ -207,20 +207,21 @@ TEST_F(ImageFiles, AJpegThatLacksAWholeScanIsRefused) {
     EXPECT_FALSE(kJpeg.read(image, file));
 }
 
-TEST_F(ImageFiles, TurnedPicturesAreReadUpright) {
-    runPython(kPillow, {"turn", _folder.path()});
-    for (const char orientation : std::string("12345678")) {
-        const std::string stem = _folder / std::string(1, orientation);
-        for (const Format* format : {&kJpeg, &kPng, &kTiff}) {
-            const std::string path = stem + "." + format->extension;
-            Image image;
-            ASSERT_TRUE(format->readFile(image, path)) << path;
-            EXPECT_EQ(image.getWidth(), orientation < '5' ? 37U : 33U) << path;
-            EXPECT_EQ(upright(image), readFile(path + ".rgba")) << path;
-        }
-        Image image;
-        ASSERT_TRUE(image.readTIFF(stem + ".ycc.tif"));
-        EXPECT_LE(largestDifference(upright(image), readFile(stem + ".tif.rgba")), 6) << stem;
+TEST_F(ImageFiles, TurnedPicturesComeAsTheyAreStored) {
+    const Picture source = Picture::noise({32, 16}, Image::RGB24);
+    for (const Format* format : {&kPng, &kJpeg, &kTiff}) {
+        ASSERT_TRUE(format->writeFile(source, _folder / ("a." + format->extension)));
+    }
+    run(words("gdal_translate -q -co COMPRESS=JPEG -co PHOTOMETRIC=YCBCR " + _folder / "a.png" +
+              " " + _folder / "b.tif"));
+    for (const std::string name : {"a.png", "a.jpg", "a.tif", "b.tif"}) {
+        const Format& format = name == "a.png" ? kPng : name == "a.jpg" ? kJpeg : kTiff;
+        Image before, after;
+        ASSERT_TRUE(format.readFile(before, _folder / name));
+        run(words("exiftool -q -overwrite_original -n -Orientation=6 " + _folder / name));
+        ASSERT_TRUE(format.readFile(after, _folder / name));
+        EXPECT_EQ(after.getSize(), source.getSize()) << name;
+        EXPECT_EQ(pixelsOf(after), pixelsOf(before)) << name;
     }
 }
 

@@ -2,14 +2,13 @@
 
 read FILE...   prints the files' pixels as RGBA, top row first
 make FOLDER    writes sample files, each with its RGBA pixels beside it as NAME.rgba
-turn FOLDER    does so for pictures that are stored turned or mirrored
 """
 import struct
 import sys
 from pathlib import Path
 
 import numpy as np
-from PIL import Image, ImageCms, ImageOps
+from PIL import Image, ImageCms
 
 
 def rgba(path):
@@ -87,28 +86,7 @@ def make(folder):
     (folder / "cmyk.jpg.rgba").write_bytes(ink.convert("RGB").convert("RGBA").tobytes())
 
 
-def make_turned(folder):
-    """The same picture in all eight orientations, as FOLDER/1.jpg and so on."""
-    picture = Image.fromarray(np.random.default_rng(2).integers(0, 256, (33, 37, 3), np.uint8))
-    exif = Image.Exif()
-    for orientation in range(1, 9):
-        exif[274] = orientation
-        picture.save(folder / f"{orientation}.jpg", exif=exif)
-        picture.save(folder / f"{orientation}.png", exif=exif)
-        picture.save(folder / f"{orientation}.tif", tiffinfo={274: orientation})
-        for path in folder.glob(f"{orientation}.???"):
-            upright = Image.open(path)
-            if path.suffix != ".tif":  # These Pillow turns by itself.
-                upright = ImageOps.exif_transpose(upright)
-            path.with_suffix(path.suffix + ".rgba").write_bytes(upright.convert("RGBA").tobytes())
-        # libtiff mirrors this kind of pixels by itself.
-        picture.convert("YCbCr").save(
-            folder / f"{orientation}.ycc.tif", compression="tiff_lzw", tiffinfo={274: orientation})
-
-
 if sys.argv[1] == "make":
     make(Path(sys.argv[2]))
-elif sys.argv[1] == "turn":
-    make_turned(Path(sys.argv[2]))
 else:
     sys.stdout.buffer.write(b"".join(map(rgba, sys.argv[2:])))
