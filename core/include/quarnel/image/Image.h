@@ -334,8 +334,8 @@ public:
     // Readers take bytes from the buffer's read position, and writers append. Pictures come as they
     // are stored, whatever the file says about how to hold them.
 
-    /// Uncompressed 24- and 32-bit BMP, read as `BGR24` or `BGRA32` in the file's row order. A
-    /// picture whose alpha is zero throughout is taken to be opaque.
+    /// Uncompressed 24- and 32-bit BMP, read as `BGR24` or `BGRA32` in the file's row order.
+    /// Many writers leave the fourth byte at zero, which makes it an alpha of zero.
     bool readBitmap(Buffer& buffer);
     bool readBitmap(const std::string& fileName);
     bool writeBitmap(Buffer& buffer) const;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "core/src/image/PlaneViews.h"
+#include "core/src/image/Planes.h"
 #include "core/src/image/files/Endpoints.h"
 #include "libs/bytes/ByteWriter.h"
 
@@ -62,17 +62,6 @@ std::optional<std::uint64_t> measure(ByteSpan start) {
            storedRowLength(header->size.getWidth(), bytesPerPixel) * header->size.getHeight();
 }
 
-/// Many writers leave the fourth byte of all pixels at zero. They do not mean an invisible picture.
-void ignoreUnusedAlpha(const Image& image) {
-    const cv::Mat pixels = planes::view(image);
-    cv::Mat alpha;
-    cv::extractChannel(pixels, alpha, 3);
-    const bool hasColor = cv::countNonZero(pixels.reshape(1)) != 0;
-    if (hasColor && cv::countNonZero(alpha) == 0) {
-        cv::bitwise_or(pixels, cv::Scalar(0, 0, 0, 255), pixels);
-    }
-}
-
 bool decode(Image& image, bytes::ByteReader& input) {
     bytes::LittleEndianReader reader(input.rest());
     const std::optional<Header> header = readHeader(reader);
@@ -87,7 +76,6 @@ bool decode(Image& image, bytes::ByteReader& input) {
         std::copy_n(reader.bytes(rowLength).begin(), planes::rowLength(image),
                     planes::row(image, y));
     }
-    if (image.hasAlpha() && !planes::isEmpty(image)) ignoreUnusedAlpha(image);
     return input.skip(reader.position());
 }
 

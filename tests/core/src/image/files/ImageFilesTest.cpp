@@ -225,19 +225,11 @@ TEST_F(ImageFiles, TurnedPicturesComeAsTheyAreStored) {
     }
 }
 
-TEST_F(ImageFiles, ABitmapWithoutAlphaIsOpaque) {
-    Picture picture = Picture::noise({5, 3}, Image::BGRA32);
-    const auto readWithAlpha = [&](unsigned char last) {
-        for (unsigned int i = 0; i < 15; ++i)
-            picture.setRGBA(i % 5, i / 5, 9, 9, 9, i < 14 ? 0 : last);
-        Image image;
-        EXPECT_TRUE(kBmp.read(image, kBmp.write(picture)));
-        unsigned char red, green, blue, alpha;
-        image.getRGBA(0, 0, red, green, blue, alpha);
-        return alpha;
-    };
-    EXPECT_EQ(readWithAlpha(0), 255);
-    EXPECT_EQ(readWithAlpha(1), 0);
+TEST_F(ImageFiles, ABitmapKeepsItsFourthByte) {
+    const Picture source({5, 3}, Image::BGRA32, {9, 9, 9, 0});
+    Image image;
+    ASSERT_TRUE(kBmp.read(image, kBmp.write(source)));
+    EXPECT_EQ(pixelsOf(image), pixelsOf(source));
 }
 
 TEST_F(ImageFiles, DeepAndInterlacedFilesKeepTheirHighBytes) {
