@@ -65,17 +65,12 @@ private:
     /// Asks for the channels of a colour space, in bytes.
     Image::ColorSpaceEnum requestChannels() {
         png_set_strip_16(_png);
-        // Of a palette, or of the one colour that stands for nothing.
-        const bool hasClearColors = png_get_valid(_png, _info, PNG_INFO_tRNS) != 0;
-        if (hasClearColors) png_set_tRNS_to_alpha(_png);
         switch (png_get_color_type(_png, _info)) {
-            case PNG_COLOR_TYPE_GRAY:
-                png_set_expand_gray_1_2_4_to_8(_png);
-                if (!hasClearColors) return Image::GREYSCALE;
-                png_set_gray_to_rgb(_png);
-                return Image::RGBA32;
-            case PNG_COLOR_TYPE_PALETTE: png_set_palette_to_rgb(_png); [[fallthrough]];
-            case PNG_COLOR_TYPE_RGB: return hasClearColors ? Image::RGBA32 : Image::RGB24;
+            case PNG_COLOR_TYPE_GRAY: png_set_expand_gray_1_2_4_to_8(_png); return Image::GREYSCALE;
+            case PNG_COLOR_TYPE_PALETTE:
+                png_set_palette_to_rgb(_png);  // with alpha if a colour has some
+                return png_get_valid(_png, _info, PNG_INFO_tRNS) ? Image::RGBA32 : Image::RGB24;
+            case PNG_COLOR_TYPE_RGB: return Image::RGB24;
             case PNG_COLOR_TYPE_GRAY_ALPHA: png_set_gray_to_rgb(_png); return Image::RGBA32;
             default: return Image::RGBA32;
         }

@@ -12,7 +12,10 @@ from PIL import Image, ImageCms
 
 
 def rgba(path):
-    return Image.open(path).convert("RGBA").tobytes()
+    image = Image.open(path)
+    if image.mode != "P":  # There it is one colour, which keeps its place.
+        image.info.pop("transparency", None)
+    return image.convert("RGBA").tobytes()
 
 
 def with_version_5_header(bitmap):
