@@ -75,7 +75,7 @@ bool Receiver::openSockets(const std::string& address, unsigned short rtpPort,
 bool Receiver::bind(Socket& socket, const std::string& address, unsigned short port) const {
     if (!socket.create(Socket::TYPE_UDP)) return false;
     socket.setReceiveBufferSize(static_cast<int>(_socketBufferLength));
-    socket.setReuseAddress(true);
+    socket.setReuseAddress(Socket::isMulticast(address));
     if (address.empty()) return socket.bind(port);
     if (!socket.bind(address, port) && !socket.bind(port)) return false;
     socket.setIPAddMembership(address, _networkInterface);

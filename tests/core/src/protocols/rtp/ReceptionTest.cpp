@@ -66,6 +66,18 @@ TEST(Receiver, GivesOutWhatItHoldsAfterASilence) {
     EXPECT_EQ(received.back().number, 13);
 }
 
+TEST(Receiver, SharesItsPortOnlyWithOthersOfItsGroup) {
+    Receiver receiver, other;
+    openOnLoopback(receiver);
+    other.initialize();
+    const unsigned short port = receiver.getRTPPort();
+    EXPECT_FALSE(other.open(kLoopback, port, 0));
+    for (Receiver* member : {&receiver, &other}) {
+        member->setNetworkInterface(kLoopback);
+        EXPECT_TRUE(member->open("239.255.0.1", port, 0));
+    }
+}
+
 template <class Processor>
 void expectToRebuild(ClipRecipe recipe) {
     const Clip clip(recipe);
