@@ -22,11 +22,6 @@ std::string sessionOf(const Request& request) {
     return std::string(text::trim(text::cut(request.first("session").value_or(""), ';').before));
 }
 
-/// Whether a Range header counts in the one unit that the media are timed by, and from at once.
-bool isNormalPlayTime(std::string_view range) {
-    return text::findParameter(range, "npt") && !text::findParameter(range, "time");
-}
-
 /// RFC 2326 sections 12.34 and 12.35: the value that is used answers one that was asked for.
 std::string normalRateFor(const Request& request, std::string_view header) {
     return request.first(header) ? "1" : "";
@@ -176,12 +171,8 @@ Reply ConnectionThread::control(const Request& request, const Target& target) {
     }
     if (session->getPath() != target.fullPath) return {Reply::kNotFound};
 
-    const std::string range = request.last("range").value_or("");
     if (request.method == "PLAY") {
-        if (!range.empty() && !isNormalPlayTime(range)) {
-            return aboutSession(Reply::kNotImplemented, name);
-        }
-        const auto playback = session->play(range);
+        const auto playback = session->play(request.last("range").value_or(""));
         if (!playback) return aboutSession(Reply::kInvalidRange, name);
         return {Reply::kOK,
                 {{"Session", name},
@@ -191,8 +182,6 @@ Reply ConnectionThread::control(const Request& request, const Target& target) {
                  {"RTP-Info", playback->rtpInfo}}};
     }
     if (request.method == "PAUSE") {
-        // RFC 2326 section 10.6: it would name a later place to pause at.
-        if (!range.empty()) return aboutSession(Reply::kNotImplemented, name);
         session->pause();
         return aboutSession(Reply::kOK, name);
     }

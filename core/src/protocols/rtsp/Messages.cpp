@@ -24,7 +24,6 @@ const char* reasonOf(Reply::Status status) {
         case Reply::kAggregateNotAllowed: return "Aggregate Operation Not Allowed";
         case Reply::kOnlyAggregateAllowed: return "Only Aggregate Operation Allowed";
         case Reply::kUnsupportedTransport: return "Unsupported Transport";
-        case Reply::kNotImplemented: return "Not Implemented";
         case Reply::kOptionNotSupported: return "Option Not Supported";
         case Reply::kInternalError: break;
     }

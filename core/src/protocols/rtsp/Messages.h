@@ -40,7 +40,6 @@ struct Reply {
         kOnlyAggregateAllowed = 460,
         kUnsupportedTransport = 461,
         kInternalError = 500,
-        kNotImplemented = 501,
         kOptionNotSupported = 551,
     };
 

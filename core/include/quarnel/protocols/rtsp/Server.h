@@ -50,7 +50,7 @@ public:
     bool getMPEG2TSPacketizerStreamingMode() const { return _elementaryStreamMode; }
 
     /// A connection is closed when its first request, or one that it has begun, is not complete
-    /// within this time; 10 seconds at first.
+    /// within this time; a minute at first.
     void setRequestTimeout(unsigned int milliseconds) { _requestTimeout = milliseconds; }
 
     /// Both are false for an odd port. They start at 17500 and 20500.
@@ -85,7 +85,7 @@ private:
     std::string _baseMediaDirectory = ".";
     bool _elementaryStreamMode = true;
     std::string _multicastAddress = "224.0.0.1";
-    unsigned int _requestTimeout = 10'000;
+    unsigned int _requestTimeout = 60'000;
     PortPairs _serverPorts{17500};
     PortPairs _multicastPorts{20500};
     std::atomic<unsigned short> _port = 0;  ///< 0 while stopped.
