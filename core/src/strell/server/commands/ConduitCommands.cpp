@@ -193,9 +193,11 @@ Outcome handleImport(const Context& context) {
     if (!context.request.read(number, sliced, filename)) return false;
     return withManagedConduit(context, number, [&](ServerConduit& conduit) -> Outcome {
         // A forbidden file fails like a missing one, which tells a client nothing of the disk.
+        const bool mayRead =
+            context.core.reach.mayRead(filename, sliced) ||
+            kServerLog.fail("import", "A client named no file of the import directories.");
         unsigned long long length = 0;
-        if (!context.core.reach.mayRead(filename, sliced) ||
-            !conduit.import(filename, sliced, length)) {
+        if (!mayRead || !conduit.import(filename, sliced, length)) {
             return failure("ServerConduit::import() failed for file " + filename + ".");
         }
         return context.request.write(length);

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
+#include "quarnel/base/Logger.h"
 #include "quarnel/strell/server/Channel.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
@@ -140,8 +143,12 @@ TEST_F(Wire, RefusesHostileCommandsAndStillStops) {
     ASSERT_TRUE(server.attach(&channel));
     server.setPluginDirectory(buildPath("tests"));
 
+    std::ostringstream log;
+    Logger::setStream(&log);
     Process attacker(scenario("hostile", port(), folder.path(), buildPath("tests")));
-    ASSERT_EQ(attacker.readLine(), "holding");
+    EXPECT_EQ(attacker.readLine(), "holding");
+    Logger::setStream(nullptr);
+    EXPECT_NE(log.str().find("no file of the import directories"), std::string::npos);
     EXPECT_EQ(server.getSchema("plugged"), nullptr);
     EXPECT_TRUE(server.stop());
     EXPECT_EQ(attacker.readLine(), "told of the shutdown");
