@@ -16,8 +16,8 @@ public:
     /// Called when the conduit is attached; false refuses that.
     virtual bool initialize() { return true; }
     /// Takes `lengthRead` bytes, in reverse off the end of `data`. The rest is offered again,
-    /// except after `endOfMedia`. `length` is 0 while the source has nothing. False stops the
-    /// acquisition with an event.
+    /// except after `endOfMedia`. `length` is 0 while the source has nothing, and over UDP may
+    /// exceed the acquisition buffer's. False stops the acquisition with an event.
     virtual bool receiveMedia(const unsigned char* data, unsigned int length,
                               unsigned int& lengthRead, bool endOfMedia) = 0;
     virtual unsigned int getMediaAcquisitionThreadStackSize() { return 16384; }
