@@ -49,6 +49,9 @@ public:
     virtual bool update(AnnotationAction* action, const ArchiveID& archiveID,
                         unsigned long long previousOffset, unsigned int connectionNumber);
 
+    /// Whether the rows are found by number. Otherwise `update` moves those of a dropped slice up
+    /// to its end, one by one, before `adjust`.
+    virtual bool findsByNumber() const { return false; }
     /// Asked after a failed `read`: only an action whose payload is `ABSENT` is deleted. The base
     /// looks for any row of the annotation in the tables of `getTables`.
     virtual PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,

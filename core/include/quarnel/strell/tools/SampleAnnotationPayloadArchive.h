@@ -28,6 +28,7 @@ public:
                 unsigned int connectionNumber) override;
     bool update(AnnotationAction* action, const ArchiveID& archiveID,
                 unsigned long long previousOffset, unsigned int connectionNumber) override;
+    bool findsByNumber() const override { return true; }
     PresenceEnum find(const AnnotationAction& action, const ArchiveID& archiveID,
                       unsigned int connectionNumber) override;
 

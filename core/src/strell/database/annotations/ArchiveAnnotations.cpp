@@ -21,7 +21,8 @@ constexpr OperationLog kLog{"AnnotationManager", "handleArchiveSliceRemoval"};
 
 bool ArchiveAnnotations::load() {
     std::list<AnnotationAction*> actions;
-    if (!_table.initialize(_archiveID, _nextAnnotationID, actions, _payloadStore())) return false;
+    AnnotationPayloadArchive* const payloadStore = _payloadStore();
+    if (!_table.initialize(_archiveID, _nextAnnotationID, actions, payloadStore)) return false;
     AnnotationLog log;
     for (AnnotationAction* loaded : actions) {
         AnnotationAction::Owner action(loaded);
@@ -33,6 +34,7 @@ bool ArchiveAnnotations::load() {
     const std::lock_guard lock(_logMutex);
     if (*isCutDone) _cuts.finish();
     _isLoaded = true;
+    _movesPayloads = payloadStore && !payloadStore->findsByNumber();
     _isInDoubt = false;
     _log = std::move(log);
     _arrears.clear();
@@ -127,7 +129,9 @@ bool ArchiveAnnotations::remove(const std::function<Keys(const AnnotationLog&)>&
 void ArchiveAnnotations::followInLog() {
     while (const auto cut = _cuts.get(_arrears.size())) {
         Arrear& arrear = _arrears.emplace_back(Arrear{cut->length, {}});
-        for (const unsigned int id : _log.changedWithin(cut->length)) {
+        // A payload before the cut would fall below 0, where nothing finds it by its offset.
+        for (const unsigned int id :
+             _movesPayloads ? _log.begunBy(cut->length) : _log.changedWithin(cut->length)) {
             arrear.restarts.push_back(restartAt(cut->length, id));
         }
         _log.shift(cut->length);
@@ -146,9 +150,9 @@ ArchiveAnnotations::Restart ArchiveAnnotations::restartAt(Offset cut, unsigned i
         }
         state->setEventID(AnnotationAction::CREATE);
         state->setNumber(content.number);
-        state->setOffset(_log.offsetOf(content));
-        restart.creation = state->clone();
         state->setOffset(cut);
+        restart.creation = state->clone();
+        restart.previousOffset = _log.offsetOf(content);
         _log.take(content);
         _log.add(std::move(state));
         std::erase(keys, content);
@@ -224,9 +228,9 @@ bool ArchiveAnnotations::write(std::span<const Restart> restarts,
         for (const auto& action : restart.past) past.push_back(action.get());
         AnnotationAction* const creation = restart.creation.get();
         if (!creation) continue;
-        if (creation->getNumber() != 0) {
+        if (creation->getNumber() != 0 && !(payloadStore && _movesPayloads)) {
             changed.push_back(creation);
-        } else if (!_table.update(_archiveID, creation, creation->getOffset(), payloadStore)) {
+        } else if (!_table.update(_archiveID, creation, restart.previousOffset, payloadStore)) {
             return false;
         }
     }

@@ -65,12 +65,13 @@ public:
     bool catchUp();
 
 private:
-    /// An annotation that something happened to in a slice that is gone. The offsets are the
+    /// An annotation that begins anew or has ended, since a slice is gone. The offsets are the
     /// table's.
     struct Restart {
-        /// With its state at the cut, in place of the action that has its payload; null if it has
-        /// ended.
+        /// At the cut with its state there, in place of the action that has its payload; null if it
+        /// has ended.
         AnnotationAction::Owner creation;
+        Offset previousOffset = 0;                  ///< Of that action.
         std::vector<AnnotationAction::Owner> past;  ///< To be removed.
     };
     /// What the table has yet to do for a cut that the log has followed.
@@ -113,6 +114,7 @@ private:
     std::mutex _logMutex;
     bool _isRetired = false;
     bool _isLoaded = false;
+    bool _movesPayloads = false;  ///< The payload store finds its rows by their offsets.
     AnnotationLog _log;
     std::list<Arrear> _arrears;  ///< One for each of the first cuts.
 };

@@ -342,6 +342,104 @@ TEST_P(Store, ADropKeepsTheStateThoughPayloadsCannotFollow) {
     EXPECT_EQ(status(0), before);
 }
 
+/// As little as a payload store needs: it finds texts by their offsets, and only subtracts.
+struct PlainPayloads : AnnotationPayloadArchive {
+    explicit PlainPayloads(TestDatabase& database)
+        : AnnotationPayloadArchive(&database.dataSource()) {
+        database.shell(
+            R"(CREATE TABLE Note (ARCHIVE_ID INTEGER, "offset" BIGINT, ANNOTATION_ID INTEGER,
+                                  CONTENT TEXT))");
+    }
+
+    Rows execute(unsigned int connection, const std::string& sql, const Values& values,
+                 const Condition& where = {}) {
+        return strell::run(*_dataSource, connection, sql + where.sql, values + where.values);
+    }
+    Condition whereIs(Action* action, const ArchiveID& archive, Offset offset) {
+        return whereAnnotation(*_dataSource, archive, *action, offset);
+    }
+    static std::string textOf(Action* action) {
+        std::string text;
+        Payloads::getText(action->getAnnotation(), text);
+        return text;
+    }
+
+    bool read(Action* action, const ArchiveID& archive, unsigned int connection) override {
+        const Rows rows = execute(connection, "SELECT CONTENT FROM Note", {},
+                                  whereIs(action, archive, action->getOffset()));
+        std::string text;
+        return rows && !rows->isEmpty() && readValues(*rows, text) &&
+               Payloads::setText(action->getAnnotation(), text);
+    }
+    bool insert(Action* action, const ArchiveID& archive, unsigned int connection,
+                const std::string&) override {
+        return execute(connection, "INSERT INTO Note VALUES (?, ?, ?, ?)",
+                       {toValue(archive), toValue(action->getOffset()),
+                        toValue(action->getAnnotation()->getID()), textOf(action)}) != nullptr;
+    }
+    bool remove(Action* action, const ArchiveID& archive, unsigned int connection) override {
+        return execute(connection, "DELETE FROM Note", {},
+                       whereIs(action, archive, action->getOffset())) != nullptr;
+    }
+    bool adjust(const ArchiveID& archive, Offset amount, unsigned int connection) override {
+        return execute(connection,
+                       R"(UPDATE Note SET "offset" = "offset" - ? WHERE ARCHIVE_ID = ?)",
+                       {toValue(amount), toValue(archive)}) != nullptr;
+    }
+    bool update(Action* action, const ArchiveID& archive, Offset previousOffset,
+                unsigned int connection) override {
+        return execute(connection, R"(UPDATE Note SET "offset" = ?, CONTENT = ?)",
+                       {toValue(action->getOffset()), textOf(action)},
+                       whereIs(action, archive, previousOffset)) != nullptr;
+    }
+};
+
+TEST_P(Store, AnnotationsLiveAcrossADropAlsoWithAPlainPayloadStore) {
+    struct PlainStore : TestStore {
+        PlainStore(TestDatabase& database, const std::string& home, PlainPayloads& plain)
+            : TestStore(database, home), plain(plain) {}
+        bool getServiceStorage(ServiceStorage& storage, const std::string&) override {
+            storage.payloadArchive = &plain;
+            return true;
+        }
+        PlainPayloads& plain;
+    };
+    PlainPayloads plain(database);
+    std::optional<PlainStore> own(std::in_place, database, home.path(), plain);
+    const auto textsAt = [&](Offset offset) {
+        AnnotationManager::Actions statuses;
+        EXPECT_TRUE(own->annotations.getStatus(id, offset, statuses, false));
+        std::vector<std::string> texts;
+        for (Action* action : statuses) texts.push_back(PlainPayloads::textOf(action));
+        Action::deallocate(statuses);
+        return texts;
+    };
+
+    Buffer payload;
+    for (const char* text : {"still", "ended", "moved", "edited", "edited at once"}) {
+        const std::string change = text;
+        Annotation note(0, TestStore::kText, &payload, "", {}, 0);
+        Payloads::setText(&note, change.starts_with("edited") ? "first" : text);
+        ASSERT_TRUE(own->annotations.create(note, id, 10, ""));
+        Payloads::setText(&note, text);
+        if (change == "ended") own->annotations.clear(note, id, 50);
+        if (change == "moved") own->annotations.move(id, 50, note.getID(), {1, 0});
+        if (change == "edited") own->annotations.modify(id, 50, note, "");
+        if (change == "edited at once") own->annotations.modify(id, 10, note, "");
+    }
+    const auto expected = textsAt(100);
+    ASSERT_EQ(expected.size(), 4u);
+    const Bytes slice(100);
+    for (int drop = 0; drop < 2; ++drop) {
+        ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+        Offset removed = 0;
+        EXPECT_TRUE(own->archives.removeArchiveSlice(removed, archive));
+        own->annotations.removeAnnotation(id, 99);  // Waits for the tables.
+        own.emplace(database, home.path(), plain);
+        EXPECT_EQ(textsAt(0), expected);
+    }
+}
+
 TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
     Buffer payload;
     Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
