@@ -440,6 +440,41 @@ TEST_P(Store, AnnotationsLiveAcrossADropAlsoWithAPlainPayloadStore) {
     }
 }
 
+TEST_P(Store, TablesWithoutActionNumbersCanGetThem) {
+    for (Offset offset = 1; offset < 120; ++offset) act(offset, Action::EventEnum(random() % 4));
+    const std::pair<std::string, std::string> tables[] = {
+        {"AnnotationAction", "EVENT_ID, TYPE, AUTHOR, X, Y, SOURCE"},
+        {"AnnotationBinary", "BINARY_DATA"},
+        {"AnnotationText", "ANNOTATION_TEXT"},
+        {"AnnotationSymbol", "ID, WIDTH, HEIGHT"}};
+    for (const auto& [table, columns] : tables) {
+        database.shell("CREATE TABLE Old AS SELECT ARCHIVE_ID, \"offset\", ANNOTATION_ID, " +
+                       columns + " FROM " + table + "; DROP TABLE " + table +
+                       "; ALTER TABLE Old RENAME TO " + table);
+    }
+    restart();
+    EXPECT_FALSE(store->annotations.refreshAnnotationActions(id));
+
+    // As the head of the script says.
+    const bool isSQLite = GetParam() == Dbms::SQLite;
+    const std::string script = readText(sourcePath("core/src/strell/database/schema/") +
+                                        (isSQLite ? "sqlite.sql" : "postgresql.sql"));
+    std::istringstream lines(script);
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("--     ALTER TABLE")) database.shell(line.substr(2));
+    }
+    if (isSQLite) database.shell(script);
+    expectModel();
+
+    const Bytes slice(100);
+    Offset removed = 0;
+    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
+    ASSERT_TRUE(store->archives.removeArchiveSlice(removed, archive));
+    expectModel(removed);
+    restart();
+    expectModel(removed);
+}
+
 TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
     Buffer payload;
     Annotation annotation(0, TestStore::kText, &payload, "", {}, 0);
