@@ -10,8 +10,6 @@ namespace quarnel::strell::commands {
 namespace {
 
 /// A larger result fails rather than being cut short; tables can be multiplied with each other.
-constexpr unsigned int kMaximumRows = 250'000;
-constexpr unsigned int kMaximumValues = 4'000'000;
 constexpr unsigned int kLargestAnswer = 128 << 20;
 constexpr const char* kTooManyResults = "Query: Too many results.";
 
@@ -39,10 +37,8 @@ struct Query {
 
     std::size_t columnCount() const { return columns.size() + (withArchive ? kArchiveColumns : 0); }
 
-    /// For a query that has columns.
-    unsigned int rowLimit() const {
-        return std::min<unsigned int>(kMaximumRows, kMaximumValues / columnCount());
-    }
+    /// Each value takes 12 bytes of the answer or more, for its descriptor. There must be columns.
+    unsigned int rowLimit() const { return kLargestAnswer / (12 * columnCount()); }
 
     /// One more than may be answered, where the client's own limit does not come first.
     unsigned int rowsToFetch() const {

@@ -260,6 +260,7 @@ def excessive_queries():
     """The four annotation tables have 2,000 rows each."""
     pairs = "SELECT AnnotationSymbol.ID FROM AnnotationSymbol, AnnotationText"
     assert client.do(11, query(pairs, [3], 100)).u32() == 100
+    assert client.do(11, query(pairs + " WHERE (AnnotationSymbol.ACTION_NUMBER<=150)", [3])).u32() == 300_000
     assert client.ask(11, query(pairs, [3], 100, name="x" * (2 << 20))).text == "Query: Too many results."
 
     client.send(11, query(pairs + ", AnnotationBinary, AnnotationAction WHERE ((AnnotationSymbol.ID<0) OR "
