@@ -146,10 +146,10 @@ std::vector<AnnotationLog::ID> AnnotationLog::unfinishedAt(Offset offset) const 
     return ids;
 }
 
-std::vector<AnnotationLog::ID> AnnotationLog::changedWithin(Offset length) const {
+std::vector<AnnotationLog::ID> AnnotationLog::changedBy(Offset offset) const {
     std::set<ID> ids;
     for (auto entry = _actions.lower_bound({_start});
-         entry != _actions.end() && entry->first.position < lastPositionAt(length); ++entry) {
+         entry != _actions.end() && entry->first.position <= lastPositionAt(offset); ++entry) {
         const AnnotationAction& action = *entry->second;
         if (action.getEventID() != AnnotationAction::CREATE) {
             ids.insert(action.getAnnotation()->getID());

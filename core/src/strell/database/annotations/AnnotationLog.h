@@ -63,8 +63,8 @@ public:
     /// The annotations that have an action at or before, and at or after, the offset.
     std::vector<ID> begunBy(Offset offset) const;
     std::vector<ID> unfinishedAt(Offset offset) const;
-    /// Those that were moved, modified or cleared in the first `length` bytes, each once.
-    std::vector<ID> changedWithin(Offset length) const;
+    /// Those that were moved, modified or cleared at or before the offset, each once.
+    std::vector<ID> changedBy(Offset offset) const;
 
     std::optional<Lifetime> lifetimeOf(ID id) const;
     /// The annotation's latest action at or before the offset; nothing counts after a `CLEAR`.

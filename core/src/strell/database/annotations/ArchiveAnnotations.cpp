@@ -131,7 +131,7 @@ void ArchiveAnnotations::followInLog() {
         Arrear& arrear = _arrears.emplace_back(Arrear{cut->length, {}});
         // A payload before the cut would fall below 0, where nothing finds it by its offset.
         for (const unsigned int id :
-             _movesPayloads ? _log.begunBy(cut->length) : _log.changedWithin(cut->length)) {
+             _movesPayloads ? _log.begunBy(cut->length) : _log.changedBy(cut->length)) {
             arrear.restarts.push_back(restartAt(cut->length, id));
         }
         _log.shift(cut->length);

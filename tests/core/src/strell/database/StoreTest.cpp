@@ -441,7 +441,9 @@ TEST_P(Store, AnnotationsLiveAcrossADropAlsoWithAPlainPayloadStore) {
 }
 
 TEST_P(Store, TablesWithoutActionNumbersCanGetThem) {
-    for (Offset offset = 1; offset < 120; ++offset) act(offset, Action::EventEnum(random() % 4));
+    for (Offset offset = 1; offset < 100; ++offset) act(offset, Action::CREATE);
+    for (int edit = 0; edit < 12; ++edit) act(100, Action::MODIFY);  // Where the first slice ends.
+    for (Offset offset = 101; offset < 200; ++offset) act(offset, Action::EventEnum(random() % 4));
     const std::pair<std::string, std::string> tables[] = {
         {"AnnotationAction", "EVENT_ID, TYPE, AUTHOR, X, Y, SOURCE"},
         {"AnnotationBinary", "BINARY_DATA"},
@@ -467,12 +469,15 @@ TEST_P(Store, TablesWithoutActionNumbersCanGetThem) {
     expectModel();
 
     const Bytes slice(100);
-    Offset removed = 0;
-    ASSERT_TRUE(archive.write(slice.data(), slice.size()) && archive.newSlice());
-    ASSERT_TRUE(store->archives.removeArchiveSlice(removed, archive));
-    expectModel(removed);
-    restart();
-    expectModel(removed);
+    for (const Offset end : {100, 150}) {
+        Offset removed = 0;
+        ASSERT_TRUE(archive.write(slice.data(), 200 - end) && archive.newSlice());
+        ASSERT_TRUE(store->archives.removeArchiveSlice(removed, archive));
+        expectModel(end);
+        store->annotations.removeAnnotation(id, 999);  // Waits for the tables.
+        restart();
+        expectModel(end);
+    }
 }
 
 TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
