@@ -43,4 +43,22 @@ Bytes withoutDecodingTimes(Bytes stream) {
     return stream;
 }
 
+Bytes withWrappedLengths(Bytes stream) {
+    std::uint8_t* header = nullptr;
+    std::uint16_t length = 0;
+    for (std::size_t at = 0; at < stream.size(); at += 188) {
+        std::uint8_t* const packet = &stream[at];
+        if ((packet[1] & 0x1F) != 1 || packet[2] != 0 || !(packet[3] & 0x10)) continue;
+        const int skipped = packet[3] & 0x20 ? 5 + packet[4] : 4;
+        if (packet[1] & 0x40) {
+            header = packet + skipped;
+            length = -6;
+        }
+        length += 188 - skipped;
+        header[4] = length >> 8;
+        header[5] = length & 0xFF;
+    }
+    return stream;
+}
+
 }  // namespace quarnel::test

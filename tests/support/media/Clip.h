@@ -41,5 +41,7 @@ private:
 
 /// Leaves the times of decoding out of a transport stream's first video, as some multiplexers do.
 Bytes withoutDecodingTimes(Bytes stream);
+/// States the length of each picture of that video modulo 65536, as some encoders do.
+Bytes withWrappedLengths(Bytes stream);
 
 }  // namespace quarnel::test

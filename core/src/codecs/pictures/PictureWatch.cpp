@@ -23,7 +23,7 @@ bool PictureWatch::follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
     if (!time && packet.hasPresentationTimestamp()) time = packet.getPresentationTimestamp();
     _followsGap = false;
     _hasLost |= isAfterLoss;
-    if (isAfterLoss && _last && !_last->isWhole) noteDamage(_last->time);
+    if (isAfterLoss && _last) noteDamage(_last->time);
     if (isAfterLoss) {
         _headers.skip();
         addWaiting({});
@@ -41,7 +41,7 @@ void PictureWatch::wait(const mpeg2::PESPacket& packet, std::uint64_t offset, st
     addWaiting({});
     const std::uint64_t decoded = packet.hasDecodingTimestamp() ? packet.getDecodingTimestamp()
                                                                 : packet.getPresentationTimestamp();
-    _waiting = {{}, time, decoded, offset, !packet.isUnbounded()};
+    _waiting = {{}, time, decoded, offset};
 }
 
 void PictureWatch::addWaiting(const PictureHeader& header) {
@@ -113,8 +113,7 @@ void PictureWatch::add(const Picture& picture) {
         // An MPEG-2 decoder would lean on the wrong pictures; others would show them out of order.
         const bool isLost = _codec == VideoCodec::MPEG2 ? !hasReferences : isShownLast(picture);
         _followsGap = !isComplete && isLost;
-        const bool harmsOthers = !isComplete || (_last->header.isReference && !_last->isWhole);
-        if (harmsOthers) awaitWhole(picture.offset);
+        if (!isComplete || _last->header.isReference) awaitWhole(picture.offset);
     } else if (_last) {
         _pictures.add(step);
         if (isReference) _references.add(sinceReference);

@@ -52,7 +52,6 @@ private:
         std::uint64_t time;
         std::uint64_t decoded;
         std::uint64_t offset;
-        bool isWhole;  ///< Or goes on in later packets.
     };
     /// How far pictures have been apart of late.
     class Spacing {

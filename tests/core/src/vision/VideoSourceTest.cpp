@@ -747,6 +747,23 @@ TEST(VideoSource, ReadsPacketsThatAreNotCutAtPictures) {
     }
 }
 
+TEST(VideoSource, ReadsLargePicturesWhoseLengthIsStatedWrong) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip clip({.video = codec,
+                         .width = 640,
+                         .height = 480,
+                         .options = "-vf noise=alls=40:allf=t -qmin 1 -b:v 60M"});
+        Player player(clip.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        const Clip wrapped(test::withWrappedLengths(clip.bytes()));
+        Player wrong(wrapped.path());
+        ASSERT_EQ(wrong.source.initialize(), SUCCESS);
+        EXPECT_EQ(wrong.readToEnd(), all);
+        expectSeeksToGive(all, wrong);
+    }
+}
+
 TEST(VideoSource, KnowsTheTimesOfFramesBeforeTheFirstThatHasOne) {
     for (const char* const codec : {"mpeg2video", "libx264"}) {
         const Clip whole({.video = codec, .frames = 200, .keyInterval = 24, .bFrames = 2});

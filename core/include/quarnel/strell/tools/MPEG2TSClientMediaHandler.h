@@ -11,7 +11,8 @@
 namespace quarnel::strell::tools {
 
 /// Plays an MPEG-2 transport stream. A subclass gets at metadata and annotations through the hooks,
-/// whose packets last only for the call. PIDs are chosen while nothing plays, or from a hook.
+/// whose packets last only for the call. Video comes in one for each transport packet. PIDs are
+/// chosen while nothing plays, or from a hook.
 class QUARNEL_API MPEG2TSClientMediaHandler : public MPEG2ClientMediaHandler {
 public:
     /// All pointers are borrowed and may be null.

@@ -128,10 +128,10 @@ bool PESPacket::setFlags(Flags mask, int value) {
     return true;
 }
 
-ReadStatusEnum PESPacket::read(ByteSpan& input) {
+ReadStatusEnum PESPacket::read(ByteSpan& input, bool hasVideoLengths) {
     if (_valid || !_payload) return ReadStatusEnum::MALFORMED;
     if (!_headerComplete) {
-        const ReadStatusEnum status = readHeader(input);
+        const ReadStatusEnum status = readHeader(input, hasVideoLengths);
         if (status == ReadStatusEnum::MALFORMED) clearHeader();
         if (status != ReadStatusEnum::COMPLETE) return status;
     }
@@ -144,7 +144,7 @@ ReadStatusEnum PESPacket::read(ByteSpan& input) {
     return _valid ? ReadStatusEnum::COMPLETE : ReadStatusEnum::NEED_MORE_DATA;
 }
 
-ReadStatusEnum PESPacket::readHeader(ByteSpan& input) {
+ReadStatusEnum PESPacket::readHeader(ByteSpan& input, bool hasVideoLengths) {
     for (std::size_t wanted; (wanted = knownHeaderLength(getHeaderBytes())) > _headerLength;) {
         const bool hasPrefix = _headerLength >= kUnitPrefixLength;
         if (hasPrefix && !isUnbounded() && wanted > kUnitPrefixLength + _packetLength) {
@@ -161,6 +161,7 @@ ReadStatusEnum PESPacket::readHeader(ByteSpan& input) {
             bytes::ByteReader prefix(getHeaderBytes());
             if (prefix.u24() != kStartCodePrefix) return ReadStatusEnum::MALFORMED;
             _streamID = prefix.u8();
+            if (isVideo() && !hasVideoLengths) _header[4] = _header[5] = 0;
             _packetLength = prefix.u16();
             if (_packetLength == 0 && !isVideo()) return ReadStatusEnum::MALFORMED;
         }

@@ -20,8 +20,6 @@ Bytes makeField(unsigned int field) {
     bytes::BitWriter bits(stream);
     bits.write(24, 1).write(8, isReference << 5 | h264::NALU::NON_IDR_SLICE).ue(0).ue(2).ue(0);
     bits.write(4, !isReference).flag(true).flag(field % 2).se(0).flag(true).alignToByte();
-    constexpr std::size_t kUnboundedLength = 1 << 16;
-    stream.resize(kUnboundedLength);
     return stream;
 }
 

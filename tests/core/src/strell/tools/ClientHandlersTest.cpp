@@ -90,6 +90,18 @@ TEST(TransportClientHandler, FollowsJoinedRecordingsToAnotherPIDButNotToAnotherC
     EXPECT_THAT(log.str(), testing::HasSubstr("another codec"));
 }
 
+TEST(TransportClientHandler, ShowsLargePicturesWhoseLengthIsStatedWrong) {
+    const Clip clip({.video = "mpeg2video",
+                     .width = 640,
+                     .height = 480,
+                     .options = "-vf noise=alls=40:allf=t -qmin 1 -b:v 60M"});
+    Viewer<MPEG2TSClientMediaHandler> viewer;
+    viewer.initialize();
+    viewer.mediaSourceSet(false);
+    play(viewer, withWrappedLengths(clip.bytes()));
+    expectSamePictures(viewer.pixels, decodeVideo(clip.path()));
+}
+
 TEST(TransportClientHandler, ShowsPicturesInOrderAfterLostPackets) {
     Bytes stream = Clip({.video = "mpeg2video", .frames = 150, .bFrames = 2}).bytes();
     for (const std::size_t packet : {400, 200}) {

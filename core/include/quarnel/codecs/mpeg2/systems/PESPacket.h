@@ -67,8 +67,9 @@ public:
     bool setOriginalOrCopy(bool value) { return setFlags(ORIGINAL, value ? ORIGINAL : 0); }
 
     /// Goes on reading where the last call stopped, and drops what it uses from the front of
-    /// `input`. After `MALFORMED`, or once valid, the packet must be `reset`.
-    ReadStatusEnum read(std::span<const std::uint8_t>& input);
+    /// `input`. After `MALFORMED`, or once valid, the packet must be `reset`. Video is unbounded
+    /// whatever length it states, unless it `hasVideoLengths`.
+    ReadStatusEnum read(std::span<const std::uint8_t>& input, bool hasVideoLengths = true);
     /// Readies `target` to read the next fragment of this unbounded packet.
     void copyHeaderOnly(PESPacket& target) const;
     /// Makes the packet valid with the MPEG-2 header in `header`, which is then rewound. A
@@ -94,7 +95,7 @@ private:
     std::uint8_t getFlags(Flags mask) const;
     bool setFlags(Flags mask, int value);
     void clearHeader();
-    ReadStatusEnum readHeader(std::span<const std::uint8_t>& input);
+    ReadStatusEnum readHeader(std::span<const std::uint8_t>& input, bool hasVideoLengths);
     void readTimes();
 
     Buffer* _payload;

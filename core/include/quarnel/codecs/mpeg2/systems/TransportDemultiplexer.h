@@ -86,6 +86,7 @@ protected:
     TransportState& state() { return *_state; }
 
 private:
+    friend void ignoreVideoLengths(TransportDemultiplexer& demultiplexer);
     friend std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer);
     friend std::uint64_t countBreaks(const TransportDemultiplexer& demultiplexer);
 

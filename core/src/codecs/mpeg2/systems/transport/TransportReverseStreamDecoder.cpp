@@ -186,7 +186,9 @@ private:
             const Continuity::Step step = continuity.follow(packet);
             if (step == Continuity::Step::AfterLoss) return false;
             ByteSpan payload = packet.payload();
-            if (step == Continuity::Step::Next) status = assembly.read(payload);
+            if (step == Continuity::Step::Next) {
+                status = assembly.read(payload, _state.hasVideoLengths);
+            }
             used.splice(used.end(), unit, unit.begin());
         }
         return status == ReadStatusEnum::COMPLETE;
