@@ -148,6 +148,7 @@ private:
     bool _sourceManagesTiming = false;
     ClockTrigger _clock{0, true};
     bool _resetPending = false;
+    unsigned int _mayPassOver = 0;  ///< So many damaged pictures, up to the first whole one.
     std::optional<std::uint64_t> _imagePTS;
     const std::unique_ptr<codecs::CodecGuard> _codec;
     bool _wasAdmitted = true;

@@ -117,6 +117,7 @@ void MPEG2ClientMediaHandler::restart(MediaSource::DirectionEnum direction) {
     _imagePTS.reset();
     *_periodMeter = {};
     _pictures.reset();
+    _mayPassOver = 300;
     resetDemultiplexers();
     if (_videoDecoder) restartDecoder(*_videoDecoder, direction);
 }
@@ -217,6 +218,11 @@ MPEG2ClientMediaHandler::DecodedTypeEnum MPEG2ClientMediaHandler::decodeVideo() 
 void MPEG2ClientMediaHandler::showPictures() {
     for (auto type = decodeVideo(); type != DECODED_NONE; type = decodeVideo()) {
         if (type != DECODED_IMAGE) continue;
+        if (_mayPassOver > 0 && _videoDecoder->frameHasErrors()) {
+            --_mayPassOver;
+            continue;
+        }
+        _mayPassOver = 0;
         if (_direction == MediaSource::FORWARD) {
             std::uint64_t pts = 0;
             _imagePTS = _videoDecoder->getImageTimestamp(pts) ? std::optional(pts) : std::nullopt;

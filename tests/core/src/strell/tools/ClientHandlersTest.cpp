@@ -102,6 +102,22 @@ TEST(TransportClientHandler, ShowsLargePicturesWhoseLengthIsStatedWrong) {
     expectSamePictures(viewer.pixels, decodeVideo(clip.path()));
 }
 
+TYPED_TEST(ClientHandler, BeginsWithAWholePicture) {
+    struct : codecs::mpeg2::VideoDecoder {
+        bool decode(Image& image) override {
+            const bool isDecoded = codecs::mpeg2::VideoDecoder::decode(image);
+            decoded += isDecoded;
+            return isDecoded;
+        }
+        bool frameHasErrors() const override { return decoded <= 5 || decoded == 10; }
+        int decoded = 0;
+    } decoder;
+    auto& viewer = this->viewer;
+    viewer.setVideoDecoder(&decoder);
+    play(viewer, this->clip.bytes());
+    EXPECT_EQ(viewer.pictures, 28 - 5);
+}
+
 TEST(TransportClientHandler, ShowsPicturesInOrderAfterLostPackets) {
     Bytes stream = Clip({.video = "mpeg2video", .frames = 150, .bFrames = 2}).bytes();
     for (const std::size_t packet : {400, 200}) {
