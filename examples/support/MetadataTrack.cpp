@@ -124,7 +124,8 @@ void MetadataTrack::follow(const PESPacket& video, std::uint64_t offset) {
     const std::int64_t step = ticksBetween(before.decoded, _picture.decoded);
     if (step < 0 || step > kReach) {
         const auto time = _program.timeOf(_picture.pts, offset);
-        if (time && *time != _picture.shown.time) {
+        // Behind a long gap, as in another recording, the metadata may be on another PID.
+        if (time && (step > 0 || *time != _picture.shown.time)) {
             _picture.shown = {_recordings.size(), *time};
             _recordings.push_back({_latest + 1, *time - std::int64_t(_picture.pts)});
         }

@@ -144,10 +144,8 @@ FramePump::StatusEnum FramePump::feed() {
         return codecs::endVideo(_decoder) ? SUCCESS : DECODE_ERROR;
     }
 
-    std::optional<std::uint64_t> time;
-    if (beginsPicture) {
-        time = _times.follow(*_packets, !_pictures->hasLost() && _packets->isNext(), _watch);
-    }
+    const auto time =
+        beginsPicture ? std::optional(_times.follow(*_packets, _watch)) : std::nullopt;
     if (_pictures->follow(*packet, _packets->offset(), time, _packets->isAfterLoss())) {
         _waitingPacket = {packet, time};
         return codecs::endVideo(_decoder) ? SUCCESS : DECODE_ERROR;

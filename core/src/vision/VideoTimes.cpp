@@ -77,9 +77,9 @@ std::uint64_t VideoTimes::findOtherCodec() const {
     return codecs::kEndOfFile;
 }
 
-std::uint64_t VideoTimes::follow(const codecs::PacketReader& reader, bool isNext,
+std::uint64_t VideoTimes::follow(const codecs::PacketReader& reader,
                                  codecs::Timeline::Watch& watch) {
-    const codecs::Timeline::Packet times = reader.times(isNext);
+    const codecs::Timeline::Packet times = reader.times();
     if (const auto jump = watch.follow(times)) {
         _timeline.noteJoin([this](auto from, auto direction) { return open(from, direction); },
                            *jump);

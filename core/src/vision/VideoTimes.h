@@ -35,10 +35,8 @@ public:
 
     /// Of the first packet.
     std::uint64_t first() const { return _first; }
-    /// Of a packet with a time that `reader` gave last, after those that `watch` has seen. `isNext`
-    /// says that none is missing between them.
-    std::uint64_t follow(const codecs::PacketReader& reader, bool isNext,
-                         codecs::Timeline::Watch& watch);
+    /// Of a packet with a time that `reader` gave last, after those that `watch` has seen.
+    std::uint64_t follow(const codecs::PacketReader& reader, codecs::Timeline::Watch& watch);
     /// For a time as it stands in the stream at that offset.
     std::uint64_t timeAt(std::uint64_t pts, std::uint64_t offset) const;
     /// For one below the first: that of the first such place.

@@ -38,8 +38,6 @@ public:
     /// is not the packet's own. Whether it comes after a gap that the decoder has to cross.
     bool follow(const mpeg2::PESPacket& packet, std::uint64_t offset,
                 std::optional<std::uint64_t> time, bool isAfterLoss);
-    /// Whether packets are missing since the last picture began.
-    bool hasLost() const { return _hasLost; }
     /// Prepares the decoder, which has given all that it held, for the packet after the gap.
     void cross(VideoDecoder& decoder);
 

@@ -552,6 +552,23 @@ TEST(SystemUtilities, CountsSecondsThroughJoinedRecordings) {
     }
 }
 
+TEST(SystemUtilities, CountsAnOutage) {
+    std::vector<std::uint64_t> times;
+    for (int i = 0; i < 100; ++i) times.push_back(i * 3600 + (i < 50 ? 0 : 120 * 90000));
+    auto [stream, offsets] = picturesAt(times);
+    stream.erase(stream.begin() + offsets[49], stream.begin() + offsets[50]);
+    const test::Clip clip(stream);
+    SystemUtilities file;
+    ASSERT_TRUE(file.initialize(clip.path(), false));
+    double seconds = 0, converted = 0;
+    EXPECT_TRUE(file.getDuration(seconds));
+    EXPECT_DOUBLE_EQ(seconds, 99 * 0.04 + 120);
+    std::uint64_t offset = 0;
+    EXPECT_TRUE(file.getSeconds(seconds, offset, offsets[70], FORWARD));
+    EXPECT_TRUE(file.convert(converted, times[71]));
+    EXPECT_DOUBLE_EQ(seconds, converted);
+}
+
 /// Recordings put together as `cat` does.
 Bytes join(std::initializer_list<test::ClipRecipe> recipes) {
     Bytes stream;

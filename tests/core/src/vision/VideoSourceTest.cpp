@@ -850,26 +850,6 @@ TEST(VideoSource, CountsOnThroughJoinedRecordings) {
     expectSeeksToGive(all, unread);
 }
 
-TEST(VideoSource, CountsOnWhereThePacketCountersOfJoinedRecordingsGoOn) {
-    for (const char* const codec : {"mpeg2video", "libx264"}) {
-        const ClipRecipe recipe{.video = codec, .frames = 50, .bFrames = 2};
-        ClipRecipe later = recipe;
-        later.options = "-output_ts_offset 100";
-        test::Bytes bytes = Clip(recipe).bytes();
-        std::ranges::copy(Clip(later).bytes(), std::back_inserter(bytes));
-        int counter = 0;
-        for (std::size_t at = 0; at < bytes.size(); at += 188) {
-            std::uint8_t* const packet = &bytes[at];
-            const bool isVideo = (packet[1] & 0x1F) == 1 && packet[2] == 0 && packet[3] & 0x10;
-            if (isVideo) packet[3] = (packet[3] & 0xF0) | (counter++ & 0x0F);
-        }
-        const Clip joined(bytes);
-        Player player(joined.path());
-        ASSERT_EQ(player.source.initialize(), SUCCESS);
-        EXPECT_DOUBLE_EQ(player.source.getDurationSeconds(), 99 / 25.0) << codec;
-    }
-}
-
 TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
     const Clip mpeg2({.video = "mpeg2video", .frames = 90, .bFrames = 2});
     const Clip h264({.frames = 150, .bFrames = 2});

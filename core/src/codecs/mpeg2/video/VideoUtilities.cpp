@@ -301,7 +301,8 @@ void VideoUtilities::examineTimes() {
     if (!_discontinuities.empty()) return;
     if (!_timeline) {
         const double day = kSecondsPerDay * (codedFrameRate() / _format.frameRate);
-        _timeline = std::make_shared<Timeline>(toTicks(_start.timeCode), toTicks(day));
+        _timeline =
+            std::make_shared<Timeline>(toTicks(_start.timeCode), toTicks(day), kLongestPause);
     }
     const auto open = [this](std::uint64_t from, DirectionEnum direction) -> Timeline::Reader {
         const auto pictures = std::make_shared<PictureReader>(*this, from, direction);

@@ -88,7 +88,6 @@ protected:
 private:
     friend void ignoreVideoLengths(TransportDemultiplexer& demultiplexer);
     friend std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer);
-    friend std::uint64_t countBreaks(const TransportDemultiplexer& demultiplexer);
 
     virtual bool take(std::span<const std::uint8_t> chunk) = 0;
     virtual DecodeStatusEnum next(DecodedTypeEnum& type, unsigned short& pid,

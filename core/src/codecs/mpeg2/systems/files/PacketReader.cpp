@@ -46,13 +46,9 @@ PacketReader::PacketReader(std::shared_ptr<ByteSource> source, Container contain
 
 const PESPacket* PacketReader::next(std::uint64_t limit) {
     _lossesBefore = _losses;
-    _breaksBefore = _breaks;
     for (;;) {
         if (const PESPacket* packet = _transport ? decodeTransport() : decodeProgram()) {
-            if (_transport) {
-                _losses = countLosses(*_transport);
-                _breaks = countBreaks(*_transport);
-            }
+            if (_transport) _losses = countLosses(*_transport);
             _packet = packet;
             return packet;
         }
@@ -67,18 +63,16 @@ const PESPacket* PacketReader::next(std::uint64_t limit) {
 }
 
 std::optional<Timeline::Packet> PacketReader::nextTimes(std::uint64_t limit) {
-    bool areAllNext = true;
     while (const PESPacket* packet = next(limit)) {
-        areAllNext = areAllNext && isNext();
-        if (packet->hasPresentationTimestamp()) return times(areAllNext);
+        if (packet->hasPresentationTimestamp()) return times();
     }
     return std::nullopt;
 }
 
-Timeline::Packet PacketReader::times(bool isNext) const {
+Timeline::Packet PacketReader::times() const {
     const std::uint64_t shown = _packet->getPresentationTimestamp();
     return {_packet->hasDecodingTimestamp() ? _packet->getDecodingTimestamp() : shown, shown,
-            _offset, isNext, isSequenceStart()};
+            _offset, isSequenceStart()};
 }
 
 bool PacketReader::isSequenceStart() const {

@@ -30,14 +30,11 @@ public:
 
     // Of the packet that was given last.
 
-    /// It must have one. `isNext` says that no packet is missing since the last that had one.
-    Timeline::Packet times(bool isNext) const;
+    /// It must have one.
+    Timeline::Packet times() const;
     std::uint64_t offset() const { return _offset; }
     /// Whether parts of the stream are missing, in that packet or before it.
     bool isAfterLoss() const { return _losses != _lossesBefore; }
-    /// Whether the counters of all streams say that nothing is missing there. One stream's alone
-    /// may go on by chance where recordings were joined.
-    bool isNext() const { return _transport && _breaks == _breaksBefore; }
     std::optional<unsigned short> pid() const { return _pid; }
     /// How far the source has been read.
     std::uint64_t position() const { return _chunks.position(); }
@@ -57,8 +54,6 @@ private:
     const mpeg2::PESPacket* _packet = nullptr;
     std::uint64_t _losses = 0;
     std::uint64_t _lossesBefore = 0;  ///< The packet that was given last.
-    std::uint64_t _breaks = 0;
-    std::uint64_t _breaksBefore = 0;
     mpeg2::PacketSupply _pool;
     std::unique_ptr<mpeg2::TransportDemultiplexer> _transport;  ///< Either this or the next.
     std::unique_ptr<mpeg2::ProgramDemultiplexer> _program;

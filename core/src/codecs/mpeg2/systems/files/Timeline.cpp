@@ -19,14 +19,10 @@ constexpr std::int64_t kFurthestBack = kTicksPerSecond / 2;
 /// An hour, far less than the clock's range.
 constexpr std::int64_t kMarkSpacing = 3600 * kTicksPerSecond;
 
-bool isJump(std::int64_t ticks) {
-    return ticks < -kFurthestBack || ticks > kLongestPause;
-}
-
-/// Whether a recording goes on after a jump ahead: one of the pictures decoded before it, the
-/// latest of which is shown after `latest` ticks, belongs to those after it.
-bool isPause(std::int64_t jump, std::int64_t latest) {
-    return jump > 0 && jump - latest <= kLongestPause;
+/// Whether what is decoded so many ticks after a picture belongs to another recording. Those
+/// decoded up to that picture are shown for `latest` more ticks.
+bool isJump(std::int64_t ticks, std::int64_t longestPause, std::int64_t latest = 0) {
+    return ticks < -kFurthestBack || ticks - latest > longestPause;
 }
 
 }  // namespace
@@ -42,10 +38,7 @@ auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
         return std::nullopt;
     }
     const std::int64_t step = distanceBetween(last->decoded, packet.decoded, _range);
-    const bool isSlow = step > 0 && step < kMostReordered * _step;
-    const bool isPaused =
-        step > 0 &&
-        (packet.isNext || isPause(step, distanceBetween(last->decoded, _latest, _range)));
+    const std::int64_t latest = distanceBetween(last->decoded, _latest, _range);
     // Some encoders repeat the header before every picture.
     const bool isOverlap = packet.isSequenceStart && !last->isSequenceStart &&
                            packet.offset != last->offset &&
@@ -55,9 +48,7 @@ auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
         _settled ? distanceBetween(*_settled, packet.shown, _range) > 0 : !packet.isSequenceStart;
     const bool isReordered = packet.decoded == packet.shown && followsSettled &&
                              distanceBetween(packet.shown, _latest, _range) > 0;
-    const bool isJoin = isOverlap || (isJump(step) && !isSlow && !isPaused && !isReordered);
-    // After the first two pictures of slow video, the others come as late.
-    _step = isJoin && step > 0 ? step / kMostReordered + 1 : step;
+    const bool isJoin = isOverlap || (isJump(step, _longestPause, latest) && !isReordered);
     if (isJoin) {
         begin();
     } else if (distanceBetween(_latest, packet.shown, _range) > 0) {
@@ -84,7 +75,7 @@ void Timeline::begin(const Open& open) {
 
 void Timeline::readOn(const Open& open) {
     Packet last = _marks.back().packet;
-    Watch watch(_range);
+    Watch watch(_range, _longestPause);
     watch.follow(last);
     const Reader read = open(last.offset, FORWARD);
     while (const auto next = read()) {
@@ -130,7 +121,7 @@ void Timeline::addJoined(const Open& open, const Jump& jump) {
 }
 
 /// When the pictures from there on are shown, after the decoding of the nearest; in order, and up
-/// to the next jump.
+/// to the next jump or pause.
 std::vector<std::int64_t> Timeline::timesNear(const Open& open, const Packet& nearest,
                                               std::uint64_t from, DirectionEnum direction) const {
     std::vector<std::int64_t> times{distance(nearest.decoded, nearest.shown)};
@@ -140,7 +131,7 @@ std::vector<std::int64_t> Timeline::timesNear(const Open& open, const Packet& ne
         const auto next = read();
         if (!next) break;
         const std::int64_t step = distance(last.decoded, next->decoded);
-        if (isJump(direction == FORWARD ? step : -step)) break;
+        if (isJump(direction == FORWARD ? step : -step, kLongestPause)) break;
         times.push_back(distance(nearest.decoded, next->shown));
         last = *next;
     }
@@ -170,7 +161,7 @@ std::int64_t Timeline::ticksAcross(const Open& open, const Jump& jump) const {
 auto Timeline::findJump(const Open& open, Packet before, Packet after) const
     -> std::optional<Jump> {
     const std::int64_t ticks = distance(before.decoded, after.decoded);
-    if (!isJump(ticks)) return std::nullopt;
+    if (!isJump(ticks, _longestPause)) return std::nullopt;
     for (std::uint64_t end = after.offset; end > before.offset + 1;) {
         const std::uint64_t middle = before.offset + (end - before.offset) / 2;
         const auto found = open(middle, FORWARD)();
@@ -190,14 +181,8 @@ auto Timeline::findJump(const Open& open, Packet before, Packet after) const
         }
     }
     const std::int64_t step = distance(before.decoded, after.decoded);
-    const auto isPaused = [&] {
-        const Reader read = open(before.offset, FORWARD);
-        const auto next = read() ? read() : std::nullopt;
-        return (next == after && next->isNext) ||
-               isPause(step, timesNear(open, before, after.offset, REVERSE).back());
-    };
-    const bool isJoin = isJump(step) && !(step > 0 && isPaused());
-    return isJoin ? std::optional(Jump{before, after}) : std::nullopt;
+    const std::int64_t latest = timesNear(open, before, after.offset, REVERSE).back();
+    return isJump(step, _longestPause, latest) ? std::optional(Jump{before, after}) : std::nullopt;
 }
 
 void Timeline::noteJoin(const Open& open, const Jump& jump) {

@@ -10,19 +10,19 @@
 
 namespace quarnel::codecs {
 
-/// Counts a file's ticks on where the clock wraps, and where it jumps, as between joined
-/// recordings: the first picture after a join follows the last one before it.
+/// Counts a file's ticks on where the clock wraps, and where it goes back, as between joined
+/// recordings: the first picture after a join follows the last one before it. A clock that goes
+/// further ahead than by `longestPause` is that of another recording, too.
 ///
 /// It knows every join of 64 MB. In longer files it marks a few packets throughout, and counts from
-/// the nearest; what jumps back or ahead by less than the time between two marks is overlooked,
-/// until `noteJoin` tells of it.
+/// the nearest; what jumps by less than the time between two marks is overlooked, until `noteJoin`
+/// tells of it.
 class Timeline {
 public:
     struct Packet {
         std::uint64_t decoded;  ///< Rises from packet to packet.
         std::uint64_t shown;    ///< When its picture is.
         std::uint64_t offset;
-        bool isNext = false;           ///< The stream says that none is missing before it.
         bool isSequenceStart = false;  ///< Which all before it in a recording are shown before.
 
         bool operator==(const Packet& other) const {
@@ -37,17 +37,18 @@ public:
     /// Notices jumps from packet to packet.
     class Watch {
     public:
-        explicit Watch(std::uint64_t range = kClockRange) : _range(range) {}
+        explicit Watch(std::uint64_t range = kClockRange, std::int64_t longestPause = kClockRange)
+            : _range(range), _longestPause(longestPause) {}
         /// To be told of each packet in order.
         std::optional<Jump> follow(const Packet& packet);
 
     private:
         std::uint64_t _range;
+        std::int64_t _longestPause;
         std::optional<Packet> _last;
         std::uint64_t _latest = 0;  ///< Of the times at which pictures are shown.
         /// The latest before that one. Others may come in between, or lead the first of a sequence.
         std::optional<std::uint64_t> _settled;
-        std::int64_t _step = 0;  ///< Between the last two; that of slow video may be minutes.
     };
 
     /// Gives one packet after another; null at the end.
@@ -55,8 +56,9 @@ public:
     using Open = std::function<Reader(std::uint64_t from, DirectionEnum direction)>;
 
     /// The ticks count from `origin`, the time at which the first picture is shown.
-    explicit Timeline(std::uint64_t origin, std::uint64_t range = kClockRange)
-        : _origin(origin), _range(range) {}
+    explicit Timeline(std::uint64_t origin, std::uint64_t range = kClockRange,
+                      std::int64_t longestPause = kClockRange)
+        : _origin(origin), _range(range), _longestPause(longestPause) {}
 
     /// Goes on to the end of the file, which may have grown.
     void extend(const Open& open, std::uint64_t fileLength);
@@ -99,6 +101,7 @@ private:
 
     std::uint64_t _origin;
     std::uint64_t _range;
+    std::int64_t _longestPause;
     std::vector<Mark> _marks;  ///< By ascending offset.
 };
 

@@ -11,10 +11,6 @@ void ignoreVideoLengths(TransportDemultiplexer& demultiplexer) {
     demultiplexer._state->hasVideoLengths = false;
 }
 
-std::uint64_t countBreaks(const TransportDemultiplexer& demultiplexer) {
-    return demultiplexer._state->losses + demultiplexer._state->otherBreaks;
-}
-
 std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer) {
     return demultiplexer._state->losses;
 }

@@ -22,8 +22,6 @@ struct TransportState {
     std::map<std::uint16_t, AdaptationField> adaptationFields;
     /// How often packets of elementary streams were missing, or marked as damaged.
     std::uint64_t losses = 0;
-    /// How often the counters of other packets, such as those of tables, did not go on.
-    std::uint64_t otherBreaks = 0;
 
     bool passesSinglePID(std::uint16_t pid) const { return !singlePID || pid == *singlePID; }
 
@@ -47,7 +45,5 @@ struct TransportState {
 void ignoreVideoLengths(TransportDemultiplexer& demultiplexer);
 /// Those of all streams that pass the filters.
 std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer);
-/// Those, and the breaks in what does not pass them.
-std::uint64_t countBreaks(const TransportDemultiplexer& demultiplexer);
 
 }  // namespace quarnel::codecs::mpeg2

@@ -17,7 +17,6 @@ public:
             const TransportPacket packet(_input.bytes().first<kSize>());
             const Route route = routeOf(packet.pid());
             if (route == Route::Discard) {
-                if (packet.pid() != kNullPID) followOther(packet, channelOf(packet.pid()));
                 advance(kSize);
                 continue;
             }
@@ -90,11 +89,6 @@ private:
         return _state.directory.admits(pid) ? Route::Stream : Route::Discard;
     }
 
-    void followOther(TransportPacket packet, Channel& channel) {
-        const auto step = channel.continuity.follow(packet);
-        _state.otherBreaks += step == Continuity::Step::AfterLoss;
-    }
-
     Channel& channelOf(std::uint16_t pid) {
         std::unique_ptr<Channel>& channel = _channels[pid];
         if (!channel) channel = std::make_unique<Channel>();
@@ -102,7 +96,6 @@ private:
     }
 
     std::optional<DecodedTypeEnum> readTables(TransportPacket packet, Channel& channel) {
-        followOther(packet, channel);
         if (packet.payload().empty()) return std::nullopt;
         std::optional<DecodedTypeEnum> last;
         if (packet.startsUnit()) {
