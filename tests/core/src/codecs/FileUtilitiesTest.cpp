@@ -633,7 +633,7 @@ TEST(SystemUtilities, FollowsTheVideoFromAMapThatComesBeforeTheNextAssociationTa
     EXPECT_DOUBLE_EQ(seconds, 99 * 0.04);
 }
 
-TEST(VideoUtilities, CountsTimeCodesThroughJoinedRecordingsAndPastMidnight) {
+TEST(VideoUtilities, CountsTheDurationThroughJoinedRecordingsAndPastMidnight) {
     const std::string noScenes = "-sc_threshold 1000000000 ";
     for (const char* format : {"mpeg2video", "mpegts"}) {
         const auto recording = [&](int frames, int bFrames, const std::string& options) {
@@ -648,17 +648,35 @@ TEST(VideoUtilities, CountsTimeCodesThroughJoinedRecordingsAndPastMidnight) {
                                     recording(60, 2, "-timecode 10:00:01:00")}));
         mpeg2::VideoUtilities indexer;
         ASSERT_TRUE(indexer.initialize(clip.path(), false));
-        constexpr double kStart = 24 * 3600 - 2;
         double seconds = 0;
         EXPECT_TRUE(indexer.getDuration(seconds));
         EXPECT_NEAR(seconds, 250 / 25.0, 1e-6);  // when ffmpeg's last group begins
-        std::uint64_t offset = 0;
-        for (const double time : {1.0, 3.0, 5.1, 7.0, 9.0}) {
-            ASSERT_TRUE(indexer.getTimeCodeOffset(offset, seconds, kStart + time)) << time;
-            EXPECT_LE(seconds, kStart + time);
-            EXPECT_GT(seconds, kStart + time - 0.5);
-        }
     }
+}
+
+TEST(VideoUtilities, SeeksByTheTimeCodesOfEachRecording) {
+    const auto recording = [](const char* options) {
+        return test::ClipRecipe{.video = "mpeg2video", .frames = 100, .options = options};
+    };
+    const test::Clip clip(
+        join({recording("-timecode 10:00:00:00"), recording("-timecode 12:00:00:00")}));
+    mpeg2::VideoUtilities indexer;
+    ASSERT_TRUE(indexer.initialize(clip.path(), false));
+    for (const double target : {10 * 3600 + 2.0, 12 * 3600 + 2.0}) {
+        double found = 0, read = 0;
+        std::uint64_t offset = 0;
+        ASSERT_TRUE(indexer.getTimeCodeOffset(offset, found, target));
+        EXPECT_NEAR(found, target, 1e-6);
+        EXPECT_TRUE(indexer.getTimeCode(read, offset, offset, FORWARD));
+        EXPECT_EQ(read, found);
+    }
+
+    const test::Clip midnight(recording("-timecode 23:59:58:00"));
+    double found = 0;
+    std::uint64_t offset = 0;
+    ASSERT_TRUE(indexer.initialize(midnight.path(), false));
+    EXPECT_TRUE(indexer.getTimeCodeOffset(offset, found, 24 * 3600 - 0.01));
+    EXPECT_NEAR(found, 24 * 3600 - 0.4, 1e-6);
 }
 
 TEST(TimeSearch, FindsATimeInADayOfRunsByLookingAtFewPackets) {

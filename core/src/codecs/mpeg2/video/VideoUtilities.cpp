@@ -190,10 +190,8 @@ bool VideoUtilities::getDuration(double& seconds) {
     Group last;
     if (!begin()) return false;
     examineTimes();
-    if (!findGroup(last, kEndOfFile, REVERSE) || !(last.timeCode > _start.timeCode)) {
-        return false;
-    }
-    seconds = last.timeCode - _start.timeCode;
+    if (!findGroup(last, kEndOfFile, REVERSE) || !(last.time() > _start.time())) return false;
+    seconds = last.time() - _start.time();
     return true;
 }
 
@@ -203,7 +201,7 @@ bool VideoUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_
     const bool isPastStart = from > _start.offset;
     if (!begin()) return false;
     examineTimes();
-    if ((isPastStart && !findGroup(first, from, FORWARD))) return false;
+    if (isPastStart && !findGroup(first, from, FORWARD)) return false;
 
     Group last;
     const std::uint64_t origin = isPastStart ? first.offset : from;
@@ -211,44 +209,49 @@ bool VideoUtilities::getAverageBitRate(unsigned int& bitsPerSecond, std::uint64_
     const bool hasLast =
         (length != 0 && findGroup(last, end, FORWARD)) || findGroup(last, kEndOfFile, REVERSE);
     return hasLast &&
-           computeBitRate(bitsPerSecond, first.offset, last.offset, last.timeCode - first.timeCode);
+           computeBitRate(bitsPerSecond, first.offset, last.offset, last.time() - first.time());
 }
 
 bool VideoUtilities::getTimeCodeOffset(std::uint64_t& offset, double& timeCode, double target) {
-    unsigned int bitRate;
-    return target >= _start.timeCode && getAverageBitRate(bitRate, 0, 0) &&
-           getTimeCodeOffset(offset, timeCode, target,
-                             truncate<std::uint64_t>((target - _start.timeCode) * bitRate / 8));
+    return findTime(offset, timeCode, target, false);
 }
 
 bool VideoUtilities::getTimeCodeOffset(std::uint64_t& offset, double& timeCode, double target,
                                        std::uint64_t estimate) {
-    if (!begin()) return false;
-    examineTimes();
+    return findTime(offset, timeCode, target, false, estimate);
+}
+
+bool VideoUtilities::findTime(std::uint64_t& offset, double& time, double target, bool goesOn,
+                              std::optional<std::uint64_t> estimate) {
+    unsigned int bitRate;
+    if (!estimate && target >= _start.timeCode && getAverageBitRate(bitRate, 0, 0)) {
+        estimate = truncate<std::uint64_t>((target - _start.timeCode) * bitRate / 8);
+    }
+    if (!estimate || !begin()) return false;
+    const auto timeOf = [&](const Group& group) { return goesOn ? group.time() : group.timeCode; };
     std::optional<Group> best;
     Group group;
-    StartCodeScanner forwards = scan(estimate, FORWARD, kLookahead);
-    while ((!best || best->timeCode < target) && nextGroup(forwards, group)) {
-        if (best && group.timeCode > target) break;
+    StartCodeScanner backwards = scan(*estimate, REVERSE, kLookahead);
+    while ((!best || timeOf(*best) > target) && nextGroup(backwards, group)) best = group;
+
+    // From a group rather than from the estimate, across which a header may lie.
+    StartCodeScanner forwards = scan(best ? best->offset + 1 : 0, FORWARD, kLookahead);
+    while ((!best || timeOf(*best) < target) && nextGroup(forwards, group)) {
+        // Past midnight, and in another recording, the time codes may go back.
+        if (best && (timeOf(group) > target || timeOf(group) < timeOf(*best))) break;
         best = group;
     }
 
-    // From a group rather than from the estimate, across which a header may lie.
-    StartCodeScanner backwards = scan(best ? best->offset : kEndOfFile, REVERSE, kLookahead);
-    while ((!best || best->timeCode > target) && nextGroup(backwards, group)) best = group;
-
     if (!best || isAborted()) return false;
     offset = best->offset;
-    timeCode = best->timeCode;
+    time = timeOf(*best);
     return true;
 }
 
 bool VideoUtilities::getTimeCode(double& timeCode, std::uint64_t& offset, std::uint64_t from,
                                  DirectionEnum direction) {
     Group group;
-    if (!begin()) return false;
-    examineTimes();
-    if (!findGroup(group, from, direction)) return false;
+    if (!begin() || !findGroup(group, from, direction)) return false;
     timeCode = group.timeCode;
     offset = group.offset;
     return true;
@@ -334,7 +337,7 @@ bool VideoUtilities::nextGroup(StartCodeScanner& scanner, Group& group) {
     while (const auto unit = scanner.next()) {
         if (!readGroup(*unit, group)) continue;
         if (_timeline) {
-            group.timeCode +=
+            group.shift =
                 _timeline->shiftAt(toTicks(group.timeCode), group.offset) / kTicksPerSecond;
         }
         return true;

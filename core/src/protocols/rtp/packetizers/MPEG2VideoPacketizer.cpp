@@ -111,8 +111,8 @@ bool MPEG2VideoPacketizer::getStartTimeOffset(std::uint64_t& offset, double seco
     if (seconds == 0) return true;
     // Sending starts at a sequence header, and the group's own comes before it.
     std::uint64_t group;
-    double timeCode;
-    return _file.getTimeCodeOffset(group, timeCode, seconds + _startTimeCode) &&
+    double time;
+    return _file.findTime(group, time, seconds + _startTimeCode, true) &&
            _file.getPreviousAccessPoint(offset, group);
 }
 

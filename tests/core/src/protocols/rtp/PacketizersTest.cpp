@@ -231,6 +231,20 @@ TEST(MPEG2VideoPacketizer, KeepsTimeAtRatesWithAnExtension) {
               presentationTimes(transport, true));
 }
 
+TEST(MPEG2VideoPacketizer, SeeksThroughJoinedRecordings) {
+    Bytes both;
+    for (const char* options : {"-timecode 10:00:00:00", "-timecode 12:00:00:00"}) {
+        const Clip clip({.format = "mpeg2video", .video = "mpeg2video", .options = options});
+        std::ranges::copy(clip.bytes(), std::back_inserter(both));
+    }
+    const Clip clip(both);
+    MPEG2VideoPacketizer packetizer(1);
+    open(packetizer, clip);
+    std::uint64_t start;
+    ASSERT_TRUE(packetizer.getStartTimeOffset(start, 1.7));
+    EXPECT_EQ(pictureTimes(packetize(packetizer, ByteSpan(both).subspan(start))).size(), 20u);
+}
+
 TEST(MPEG2VideoPacketizer, GivesBothFieldsOfAFrameItsTimestamp) {
     const Bytes frame = makeStream({{"000001b3", 12},
                                     {"00000100 0008", 8},

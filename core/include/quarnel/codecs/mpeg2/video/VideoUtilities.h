@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "quarnel/base/Size.h"
 #include "quarnel/codecs/VideoFileIndexer.h"
@@ -12,11 +13,15 @@ struct StartCode;
 
 }  // namespace quarnel::codecs
 
+namespace quarnel::protocols::rtp {
+class MPEG2VideoPacketizer;
+}
+
 namespace quarnel::codecs::mpeg2 {
 
 /// Finds the properties, the access points and the frames of an MPEG-2 video file. Its clock is
-/// the time code, in seconds, of the groups of pictures. It goes on past midnight, and where the
-/// codes jump back or by more than a minute, as between joined recordings.
+/// the time code, in seconds, of the groups of pictures. The duration and the bit rate go on past
+/// midnight, and where the codes jump back or by more than a minute, as between joined recordings.
 class QUARNEL_API VideoUtilities : public VideoFileIndexer {
 public:
     /// The kinds of picture that were seen at the start of the file.
@@ -66,8 +71,11 @@ private:
     };
 
     struct Group {
+        double time() const { return timeCode + shift; }
+
         double timeCode = 0;
         std::uint64_t offset = 0;
+        double shift = 0;  ///< By which the duration counts on.
     };
 
     struct Discontinuity {
@@ -91,6 +99,7 @@ private:
     void forgetFindings() override;
 
     class PictureReader;
+    friend class protocols::rtp::MPEG2VideoPacketizer;
 
     /// Reads how the time codes go on, which `nextGroup` then knows.
     void examineTimes();
@@ -98,6 +107,9 @@ private:
     bool readGroup(const StartCode& unit, Group& group);
     bool nextGroup(StartCodeScanner& scanner, Group& group);
     bool findGroup(Group& group, std::uint64_t from, DirectionEnum direction);
+    /// By the time codes as they are, or as the duration counts them on.
+    bool findTime(std::uint64_t& offset, double& time, double target, bool goesOn,
+                  std::optional<std::uint64_t> estimate = {});
 
     Format _format;
     Group _start;
