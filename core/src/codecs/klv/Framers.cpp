@@ -43,6 +43,8 @@ std::optional<std::size_t> findSwallowedItem(ByteSpan data, const Header& first,
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     const std::string_view prefix(reinterpret_cast<const char*>(kKeyPrefix.data()),
                                   kKeyPrefix.size());
+    // Where another key follows at once, or the data end, it has lost nothing.
+    if (isComplete && prefix.starts_with(text.substr(end, prefix.size()))) return std::nullopt;
     for (std::size_t at = text.find(prefix, start); at < end && at + kKeyLength <= data.size();
          at = text.find(prefix, at + 1)) {
         if (text.substr(at, kKeyLength) == text.substr(0, kKeyLength)) return at;

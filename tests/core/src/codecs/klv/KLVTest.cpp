@@ -120,6 +120,16 @@ TEST(Decoder, ForwardsACutItemEndsWhereAnotherKindOfItemBegins) {
     }
 }
 
+TEST(Decoder, ForwardsAnItemMayNameASet) {
+    const std::string name = key("0204");
+    const Bytes stream = fromHex(key("020b") + "12 0110" + name + kDataItem + kDataItem);
+    for (std::size_t chunk = 1; chunk <= stream.size(); ++chunk) {
+        EXPECT_THAT(decodeAll(stream, Decoder::FORWARD, chunk),
+                    ElementsAre(Decoder::LOCAL_SET, Decoder::DATA_ITEM, Decoder::DATA_ITEM))
+            << chunk;
+    }
+}
+
 TEST(Decoder, InReverseReadsMoreThanItsBufferHolds) {
     const Bytes packet = fromHex(kUniversalSet);
     Bytes stream;
