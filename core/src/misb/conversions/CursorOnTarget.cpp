@@ -47,8 +47,7 @@ Timestamp toTimestamp(unsigned long long microseconds, unsigned int secondsLater
 }
 
 /// Clockwise from north, if the set tells how the camera is turned.
-template <class Set>
-std::optional<double> azimuthOf(const Set& set) {
+std::optional<double> azimuthOf(const Predator& set) {
     gis::CameraMetadata camera;
     set.convert(camera);
     const auto azimuth = valueOf(camera, &gis::CameraMetadata::getCameraAzimuthAngle);
@@ -108,8 +107,6 @@ Report reportOf(const Datalink& set, gis::EGM* geoid) {
     const auto item = [&](auto getter) { return valueOf(set, getter); };
     const auto heading = item(&Datalink::getPlatformHeadingAngle);
     const auto pan = item(&Datalink::getSensorRelativeAzimuthAngle);
-    auto azimuth = azimuthOf(set);
-    if (!azimuth && heading && pan) azimuth = std::fmod(*heading + *pan, 360);
     Report report{
         .flowTag = "EG0601.1CoT",
         .microseconds = item(&Datalink::getUNIXTimestamp),
@@ -124,7 +121,7 @@ Report reportOf(const Datalink& set, gis::EGM* geoid) {
                                   item(&Datalink::getTargetLocationLongitude),
                                   item(&Datalink::getTargetLocationElevation)},
                                  std::nullopt, geoid),
-        .azimuth = azimuth,
+        .azimuth = heading && pan ? std::optional(std::fmod(*heading + *pan, 360)) : std::nullopt,
         .horizontalFieldOfView = item(&Datalink::getSensorHorizontalFieldOfView),
         .verticalFieldOfView = item(&Datalink::getSensorVerticalFieldOfView),
         .slantRange = item(&Datalink::getSlantRange),

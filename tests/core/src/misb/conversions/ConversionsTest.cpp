@@ -132,11 +132,12 @@ TEST(Conversions, PredatorPanAndTiltGiveTheSameCameraAsItsOwnAngles) {
     expectSameAngles(direct, indirect, 0.006);  // one step of the heading
 }
 
-std::string platformEventOf(const PredatorMetadata& predator) {
+template <class Set>
+std::string platformEventOf(const Set& set) {
     codecs::cot::Event event;
     Buffer xml;
     std::string text;
-    EXPECT_TRUE(predator.encode(event, PredatorMetadata::PLATFORM, "a-f-A", nullptr));
+    EXPECT_TRUE(set.encode(event, Set::PLATFORM, "a-f-A", nullptr));
     EXPECT_TRUE(codecs::cot::Encoder().encode(event, xml));
     xml.read(text, xml.getLength());
     return text;
@@ -165,6 +166,21 @@ TEST(Conversions, PredatorAnglesAreReadInEitherConvention) {
         predator.clear(PredatorMetadata::OBLIQUITY_ANGLE);
         predator.setAngleToNorth(45);
         EXPECT_THAT(platformEventOf(predator), HasSubstr("azimuth=\"45"));
+    }
+}
+
+TEST(Conversions, ADatalinkEventHasTheAzimuthOfAMountThatLooksStraightDown) {
+    Datalink datalink;
+    datalink.setUNIXTimestamp(1);
+    datalink.setSensorLatitude(1);
+    datalink.setSensorLongitude(1);
+    datalink.setSensorTrueAltitude(1000);
+    datalink.setPlatformHeadingAngle(300);
+    datalink.setSensorRelativeAzimuthAngle(90);
+    datalink.setSensorRelativeElevationAngle(-90);
+    for (const double pitch : {-1.0, 1.0}) {
+        datalink.setPlatformPitchAngle(pitch);
+        EXPECT_THAT(platformEventOf(datalink), HasSubstr("azimuth=\"30"));
     }
 }
 
