@@ -12,9 +12,8 @@ struct AudioFrameHeader;
 class AudioFrameDecoder;
 
 /// Decodes layers II and III of MPEG-1 audio (ISO/IEC 11172-3) and of its half-rate extension
-/// (ISO/IEC 13818-3). Layer I, MPEG-2.5 and free-format streams give no output, nor does layer II
-/// at a bit rate that the standard forbids in its mode, such as mono above 192 kbit/s. Checksums
-/// are not verified. For one thread at a time.
+/// (ISO/IEC 13818-3). Layer I, MPEG-2.5 and free-format streams give no output. Checksums are not
+/// verified. For one thread at a time.
 class QUARNEL_API AudioDecoder : public codecs::AudioDecoder {
 public:
     AudioDecoder();
