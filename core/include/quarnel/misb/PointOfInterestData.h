@@ -8,7 +8,8 @@ namespace quarnel::misb {
 /// Coordinates are in degrees.
 class QUARNEL_API PointOfInterestData : public MetadataSet {
 public:
-    enum StatusEnum { NOT_SET, VALID, OUT_OF_RANGE };
+    enum class StatusEnum { NOT_SET, VALID, OUT_OF_RANGE };
+    using enum StatusEnum;
 
     enum POITypeEnum : int { FRIENDLY = 1, HOSTILE, TARGET, UNKNOWN };
 

@@ -39,7 +39,8 @@ public:
     };
 
     /// `ERROR_INDICATOR`: the sender gave the code that carries no value.
-    enum StatusEnum { NOT_SET, VALID, ERROR_INDICATOR };
+    enum class StatusEnum { NOT_SET, VALID, ERROR_INDICATOR };
+    using enum StatusEnum;
 
     VTarget();
 

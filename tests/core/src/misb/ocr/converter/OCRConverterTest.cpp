@@ -224,9 +224,9 @@ TEST(OCRConverter, AFailingScriptCostsOnlyItsItem) {
 
     double number = 0;
     std::string text;
-    EXPECT_EQ(uas.getSlantRange(number), UASDatalinkMetadata::VALID);
+    EXPECT_TRUE(uas.getSlantRange(number));
     EXPECT_TRUE(number > 12);
-    EXPECT_NE(uas.getTargetWidth(number), UASDatalinkMetadata::VALID);
+    EXPECT_FALSE(uas.getTargetWidth(number));
     EXPECT_NE(uas.getSensorLatitude(number), UASDatalinkMetadata::VALID);
     EXPECT_TRUE(uas.getPlatformTailNumber(text));
     EXPECT_EQ(text, "<12.5uasDatalinkMetadataItem64>");
