@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
 
 #include "core/src/strell/database/StoreConnection.h"
 #include "core/src/strell/database/archives/PendingCuts.h"
@@ -62,7 +63,8 @@ bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dat
                                 const std::string& tableName, ArchiveID::TypeEnum archiveIDType) {
     std::unique_lock lock(_mutex);
     _connection.reset();
-    _archivesHome = withoutTrailingSeparator(archivesHome);
+    // Archives must be found when another server starts elsewhere.
+    _archivesHome = withoutTrailingSeparator(std::filesystem::current_path() / archivesHome);
     _tableName = tableName;
     _archiveIDType = archiveIDType;
 
