@@ -10,6 +10,8 @@ target_link_options(quarnelcore PRIVATE
 set_property(TARGET quarnelcore APPEND PROPERTY LINK_DEPENDS ${export_map})
 
 install(DIRECTORY ${PROJECT_SOURCE_DIR}/core/include/ TYPE INCLUDE)
+install(DIRECTORY ${PROJECT_SOURCE_DIR}/docs ${PROJECT_SOURCE_DIR}/examples TYPE DOC)
+install(FILES ${PROJECT_SOURCE_DIR}/README.md TYPE DOC)  # which a guide refers to
 install(EXPORT QuarnelTargets NAMESPACE Quarnel:: FILE QuarnelConfig.cmake
     DESTINATION ${package_folder})
 write_basic_package_version_file(QuarnelConfigVersion.cmake COMPATIBILITY SameMajorVersion)
