@@ -43,14 +43,9 @@ std::string Character::recognize(const Image& frame, const TextPixels& text, Las
     return replaceFailed ? lastText : read;
 }
 
-std::string Character::readBeside(const Image& frame, int distance) const {
+bool Character::isBlank(const Image& frame) const {
     const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
-    return model ? model->readProminent({getX() + distance, getY()}, frame) : "";
-}
-
-bool Character::isBlank(const Image& frame, int distance) const {
-    const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
-    return !model || model->read({getX() + distance, getY()}, frame, true).empty();
+    return !model || model->read(_position, frame, true).empty();
 }
 
 bool Character::lacksConstant(const Image& frame, const TextPixels& text) const {

@@ -115,9 +115,6 @@ constexpr float kVisibleContrast = 0.2f;
 /// class over another by twice the product of its length and that of their difference at most, and
 /// by chance alone it seldom reaches this share of it.
 constexpr float kChance = 1 / 6.0f;
-/// The same as `kClearRatio`, compared with bare ground, for a cell that shows some character. Fine
-/// ground and letters that the model does not know fit no digit as well as that.
-constexpr float kProminentRatio = 0.7f;
 /// Beyond any cell.
 constexpr float kFar = 1e8f;
 
@@ -248,8 +245,6 @@ struct PCARecognizer::Match {
     float distance;
     float ground;
     bool isClear;
-
-    bool standsOut(float ratio) const { return distance < ratio * ground; }
 };
 
 PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& position,
@@ -288,15 +283,8 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
     }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
-    const bool standsOut = match.standsOut(mayBeBlank ? kClearRatio : 1);
+    const bool standsOut = match.distance < (mayBeBlank ? kClearRatio : 1) * match.ground;
     return match.isClear && standsOut ? categoryToString(static_cast<int>(*match.category)) : "?";
-}
-
-std::string PCARecognizer::readProminent(const Point<unsigned int>& position,
-                                         const Image& frame) const {
-    const Match match = findMatch(position, frame, findBlanks(), false);
-    const bool isProminent = match.category && match.standsOut(kProminentRatio);
-    return isProminent ? categoryToString(static_cast<int>(*match.category)) : "";
 }
 
 std::vector<bool> PCARecognizer::findBlanks() const {

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdint>
-#include <cstdlib>
 #include <optional>
 #include <vector>
 
@@ -134,39 +132,7 @@ std::list<std::unique_ptr<Item>> TemplateReader::read() {
     for (const Element* element : getElements(_root, "Item", "MetaDataItem")) {
         items.push_back(readItem(*element));
     }
-    findFreePlaces(items);
     return items;
-}
-
-void TemplateReader::findFreePlaces(const std::list<std::unique_ptr<Item>>& items) {
-    std::vector<const Character*> cells;
-    for (const auto& item : items) {
-        for (const auto& subitem : item->_subitems) {
-            for (const auto& cell : subitem->_characters) cells.push_back(cell.get());
-        }
-    }
-    for (const auto& item : items) {
-        const int pitch = static_cast<int>(std::min(item->_layout->pitch + 0.5f, 1e9f));
-        if (item->_layout->field || pitch <= 0) continue;  // a field is measured
-        const auto isFree = [&](const Character& cell, std::int64_t distance) {
-            return std::ranges::none_of(cells, [&](const Character* other) {
-                const auto x = std::int64_t{other->getX()} - cell.getX() - distance;
-                const auto y = std::int64_t{other->getY()} - cell.getY();
-                return 2 * std::abs(x) < pitch && 2 * std::abs(y) < cell.getHeight();
-            });
-        };
-        const auto countFree = [&](const Character& cell, int step) {
-            int count = 0;
-            while (count < 3 && isFree(cell, std::int64_t{pitch} * step * (count + 1))) ++count;
-            return count;
-        };
-        for (const auto& subitem : item->_subitems) {
-            if (subitem->_characters.empty()) continue;
-            subitem->_pitch = pitch;
-            subitem->_freeBefore = countFree(*subitem->_characters.front(), -1);
-            subitem->_freeAfter = countFree(*subitem->_characters.back(), 1);
-        }
-    }
 }
 
 unsigned int TemplateReader::readBrightnessThreshold() const {

@@ -42,9 +42,6 @@ private:
     std::unique_ptr<Character> readCharacter(const Element& element, const Subitem& subitem,
                                              unsigned int xOffset, const ItemLayout& item) const;
 
-    /// Finds out beside which rows of cells a number could go on unread.
-    static void findFreePlaces(const std::list<std::unique_ptr<Item>>& items);
-
     const Element& _root;
     const std::string& _directory;
     unsigned int _brightnessThreshold = 0;

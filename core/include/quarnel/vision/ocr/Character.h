@@ -55,11 +55,8 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
                           bool replaceFailed);
-    /// What most likely stands `distance` pixels to the right of the cell; empty for bare ground.
-    std::string readBeside(const Image& frame, int distance) const;
-    /// Whether its model finds nothing in the cell, or `distance` pixels to the right of it; true
-    /// for a constant.
-    bool isBlank(const Image& frame, int distance = 0) const;
+    /// Whether its model finds nothing in the cell; true for a constant.
+    bool isBlank(const Image& frame) const;
     /// A constant is read off every cell, so whether it is there is told by the text pixels.
     bool lacksConstant(const Image& frame, const TextPixels& text) const;
 

@@ -43,8 +43,8 @@ public:
     bool getElement(ConfigurationFileElement& element, const std::string& name) const;
 
     /// Reads the value off a frame. A character that cannot be read gives "?" or, with
-    /// `replaceFailedCharacters`, what it gave last. A number that goes on beyond its cells always
-    /// has a "?" there. False, with an empty text, when the format does not fit the subitems.
+    /// `replaceFailedCharacters`, what it gave last. False, with an empty text, when the format
+    /// does not fit the subitems.
     bool recognize(std::string& text, const Image& frame, bool replaceFailedCharacters);
 
 private:

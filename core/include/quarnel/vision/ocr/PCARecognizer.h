@@ -63,9 +63,6 @@ private:
     std::vector<bool> findBlanks() const;
     std::string read(const Point<unsigned int>& position, const Image& frame,
                      bool mayBeBlank) const;
-    /// The nearest character, which need not be the right one; empty where none stands out clearly
-    /// from the ground at or near `position`.
-    std::string readProminent(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether no character is there, not even a dim one or one that does not stand out.
     bool isBare(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether the ground there is unlike every character, which would be seen on it.

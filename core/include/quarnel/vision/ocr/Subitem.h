@@ -31,23 +31,12 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text,
                           Character::LastTexts& lastTexts, bool replaceFailed);
-    // Whether the value goes on beside the cells, given what these show.
-    bool startsEarlier(const std::string& first, const Image& frame) const;
-    bool endsLater(const std::string& text, bool startsBlank, const Image& frame) const;
-    /// Whether a lone S or W stands after the last cell, and so changes the sign.
-    bool endsInHemisphere(const Image& frame) const;
-    /// What stands some places after the last cell or, if `place` is negative, before the first.
-    std::string readBeside(const Image& frame, int place) const;
     /// Whether it has the cells of `part` and others, which are not blank.
     bool continues(const Subitem& part, const Image& frame) const;
 
     ConfigurationFileElement _element;
     std::string _name;
     std::list<std::unique_ptr<Character>> _characters;
-    int _pitch = 0;
-    // How many places beside them are free of other cells; more than 3 do not count.
-    int _freeBefore = 0;
-    int _freeAfter = 0;
 };
 
 }  // namespace quarnel::vision::ocr

@@ -10,24 +10,13 @@ namespace {
 
 using test::Screen;
 
-/// A recognizer for which the glyphs of 0, 1, 8 and 9 are a point, a dash, a colon and an S.
-std::string numberRecognizer() {
-    std::string maps =
-        "<Map class='0'>.</Map><Map class='1'>-</Map><Map class='8'>:</Map><Map class='9'>S</Map>";
-    for (char digit = '2'; digit <= '7'; ++digit) {
-        maps += std::string("<Map class='") + digit + "'>" + digit + "</Map>";
-    }
-    std::string recognizer = test::glyphRecognizer("number");
-    return recognizer.insert(recognizer.find("<Data>"), maps);
-}
-
 /// A template with one item.
 class Reader {
 public:
     Reader(const std::string& itemAttributes, const std::string& subitems) {
         const std::string document =
             "<OCR>" + test::glyphRecognizer("digit") +
-            test::glyphRecognizer("dark digit", "dataInverted='yes'") + numberRecognizer() +
+            test::glyphRecognizer("dark digit", "dataInverted='yes'") +
             "<Recognizer name='degree' type='constant' constant='d'/><Item name='it' " +
             itemAttributes + ">" + subitems + "</Item></OCR>";
         EXPECT_EQ(test::initialize(_template, document), Template::SUCCESS);
@@ -227,39 +216,11 @@ TEST(Item, LeavesOpenWhatHardlyShowsOnTheGround) {
     }
 }
 
-TEST(Item, TellsWhenANumberOutgrowsItsCells) {
-    const Reader reader("xOrigin='36' yOrigin='5' pitch='6'", row(3, "recognizer='number'"));
-    const struct {
-        unsigned int places;  ///< Before the first cell.
-        std::string shown, text;
-    } cases[] = {
-        {0, "325", "325"},   {1, "7325", "?325"}, {0, "3257", "325?"},
-        {1, "1325", "?325"}, {2, "21325", "325"}, {0, "3251", "325"},
-        {0, "3027", "3.2"},  {0, "3207", "32.?"}, {2, "2 325 2", "325"},
-    };
-    for (const auto& [places, shown, text] : cases) {
-        Screen screen;
-        screen.write(36 - 6 * places, 5, shown);
-        EXPECT_EQ(reader.read(screen), text) << shown;
-    }
-}
-
-TEST(Item, TellsWhenItsCellsLieBesideTheText) {
-    const Reader reader("xOrigin='36' yOrigin='5' pitch='6'",
-                        row(4, "recognizer='number' mandatory='no'"));
-    const struct {
-        int places;  ///< From the first cell to the text.
-        std::string shown, text;
-    } cases[] = {
-        {1, "325", "325"},    {0, "325207", "3252"}, {1, "32507", "325?"},
-        {1, "20377", "2.3?"}, {0, "3282", "32:2"},   {0, "32829", "32:2?"},
-        {-1, "3027", "?.27"}, {-2, "3027", "?27"},   {-1, "8325", "325"},
-    };
-    for (const auto& [places, shown, text] : cases) {
-        Screen screen;
-        screen.write(36 + 6 * places, 5, shown);
-        EXPECT_EQ(reader.read(screen), text) << places << " " << shown;
-    }
+TEST(Item, ReadsItsCellsWhateverStandsBesideThem) {
+    const Reader reader("xOrigin='36' yOrigin='5' pitch='6'", row(3));
+    Screen screen;
+    screen.write(24, 5, "7132590");
+    EXPECT_EQ(reader.read(screen), "325");
 }
 
 TEST(Item, ReadsTheSubitemThatIsAsLongAsTheFieldsText) {

@@ -3,7 +3,7 @@
 usage: burn_numbers.py FOLDER PHOTOGRAPH FONT
 
 FOLDER gets `frames`, raw RGB of 320 x 240; `template.xml`, whose items have cells for each line of
-text; and `texts`, what those show, one after another. Every second item lacks a cell at its end.
+text; and `texts`, what those show, one after another.
 """
 
 import io
@@ -27,7 +27,7 @@ def main(folder, photograph, font):
     rows = [8 + i * (CELL + 4) for i in range(LINES)]
     items = "".join(
         f'<Item name="{i}" xOrigin="16" yOrigin="{y}" pitch="{PITCH}"><Subitem>' +
-        "".join(f'<Character recognizer="letter" position="{k}"/>' for k in range(LENGTH - i % 2)) +
+        "".join(f'<Character recognizer="letter" position="{k}"/>' for k in range(LENGTH)) +
         "</Subitem></Item>" for i, y in enumerate(rows))
     pathlib.Path(folder, "template.xml").write_text(f"<OCR>{recognizer}{items}</OCR>")
 
