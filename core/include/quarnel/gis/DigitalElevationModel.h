@@ -18,10 +18,11 @@ struct GeoBox;
 /// A source of terrain heights, in metres above the geoid, for positions in degrees.
 ///
 /// It can keep the samples around a point in memory, and extend them as look-ups move on. A void is
-/// filled from the samples around it. Once it is set up, a model may be shared between threads.
+/// filled up to 10 samples from measured ground. Once it is set up, a model may be shared between
+/// threads.
 class QUARNEL_API DigitalElevationModel {
 public:
-    /// The result of a look-up that fails, but for a guess further inside a void.
+    /// The result of a look-up that fails.
     static constexpr double NO_ELEVATION = 0.0;
     static constexpr double OCEAN_ELEVATION = 0.0;
 
@@ -43,8 +44,7 @@ public:
     virtual bool loadCache(const GeoCoordinate& center, double radius);
     virtual bool hasCache() const;
 
-    /// Bilinear if `interpolate`, and otherwise the nearest sample. More than 10 samples inside a
-    /// void, the height is a guess, and this false.
+    /// Bilinear if `interpolate`, and otherwise the nearest sample.
     virtual bool getElevation(double& elevation, double latitude, double longitude,
                               bool interpolate) = 0;
     virtual double getElevation(double latitude, double longitude, bool interpolate);

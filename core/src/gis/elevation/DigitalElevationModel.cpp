@@ -65,8 +65,8 @@ bool DigitalElevationModel::getCachedElevation(double& elevation, double latitud
         return false;
     }
     const auto cached = _cache->lookUp(latitude, longitude, interpolate);
-    if (cached) elevation = cached->metres;
-    return cached && cached->isKnown;
+    if (cached) elevation = *cached;
+    return cached.has_value();
 }
 
 bool DigitalElevationModel::readGrid(ElevationGrid& grid, const GeoBox& box) {

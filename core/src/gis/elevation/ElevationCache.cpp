@@ -1,6 +1,7 @@
 #include "core/src/gis/elevation/ElevationCache.h"
 
 #include "core/src/gis/coordinates/Angles.h"
+#include "core/src/gis/elevation/Voids.h"
 #include "libs/checks/Guarded.h"
 #include "quarnel/gis/GTOPO30.h"
 
@@ -51,7 +52,7 @@ bool ElevationCache::withinCache(double latitude, double longitude) const {
            (isWithin(longitude, _grid.west, _grid.east()) || longitude <= _grid.east() - 360);
 }
 
-std::optional<Height> ElevationCache::lookUp(double latitude, double longitude,
+std::optional<double> ElevationCache::lookUp(double latitude, double longitude,
                                              bool interpolated) const {
     if (longitude < _grid.west) longitude += 360;
     const double x = std::max(longitude - _grid.west, 0.0) / _grid.longitudeSpacing;
@@ -63,24 +64,16 @@ std::optional<Height> ElevationCache::lookUp(double latitude, double longitude,
         if (sample == kOcean) return DigitalElevationModel::OCEAN_ELEVATION;
         return sample < kLowestElevation ? std::nullopt : std::optional<double>(sample);
     };
-    bool metVoid = false;
     const auto at = [&](int row, int column) {
         row = std::min(row, rows - 1);
         column = std::min(column, columns - 1);
-        if (const auto height = heightAt(row, column)) return Height{*height};
-        metVoid = true;
-        constexpr Height kUnknown{DigitalElevationModel::NO_ELEVATION, false};
-        if (_grid.hasGaps) return kUnknown;
-        return fillVoid(row, column, rows, columns, heightAt).value_or(kUnknown);
+        const auto height = heightAt(row, column);
+        return height || _grid.hasGaps ? height : fillVoid(row, column, rows, columns, heightAt);
     };
     const int i = static_cast<int>(interpolated ? y : y + 0.5);
     const int j = static_cast<int>(interpolated ? x : x + 0.5);
-    const Height height =
-        interpolated ? interpolate({{at(i, j), at(i, j + 1)}, {at(i + 1, j), at(i + 1, j + 1)}},
-                                   y - i, x - j)
-                     : at(i, j);
-    if (metVoid && _grid.hasGaps) return std::nullopt;
-    return height;
+    if (!interpolated) return at(i, j);
+    return interpolate({{at(i, j), at(i, j + 1)}, {at(i + 1, j), at(i + 1, j + 1)}}, y - i, x - j);
 }
 
 bool ElevationCache::loadAutomatically(DigitalElevationModel& model, double latitude,

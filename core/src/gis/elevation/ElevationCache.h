@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "core/src/gis/elevation/Voids.h"
+#include "core/src/gis/elevation/ElevationGrid.h"
 #include "quarnel/gis/DigitalElevationModel.h"
 
 namespace quarnel::gis {
@@ -13,7 +13,7 @@ public:
     bool isEmpty() const { return _grid.samples.empty(); }
     bool withinCache(double latitude, double longitude) const;
     /// For a point within the cache. Nothing where only the tile can tell.
-    std::optional<Height> lookUp(double latitude, double longitude, bool interpolated) const;
+    std::optional<double> lookUp(double latitude, double longitude, bool interpolated) const;
 
     bool load(DigitalElevationModel& model, double latitude, double longitude, double radius);
     /// `load` with the model's radius, which is halved while loads keep failing in one place, as

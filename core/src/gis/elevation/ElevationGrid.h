@@ -28,10 +28,4 @@ struct ElevationGrid {
     double east() const { return west + (columns - 1.0) * longitudeSpacing; }
 };
 
-/// The four samples around a point, which lies at fractions `down` and `right` from the first.
-inline double bilinear(const double (&samples)[2][2], double down, double right) {
-    const auto along = [right](const double* row) { return (1 - right) * row[0] + right * row[1]; };
-    return (1 - down) * along(samples[0]) + down * along(samples[1]);
-}
-
 }  // namespace quarnel::gis

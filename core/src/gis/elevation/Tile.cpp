@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/src/gis/elevation/Voids.h"
 #include "libs/bytes/Endian.h"
 
 namespace quarnel::gis {
@@ -63,7 +64,7 @@ bool TileStruct::read(IndexRange rows, IndexRange columns, short* target, std::p
     return true;
 }
 
-std::optional<Height> TileStruct::readElevation(double latitude, double longitude,
+std::optional<double> TileStruct::readElevation(double latitude, double longitude,
                                                 bool interpolated) const {
     const double y = (lattice.north - latitude) * lattice.rowsPerDegree;
     const double x = (longitude - lattice.west) * lattice.columnsPerDegree;
@@ -80,24 +81,23 @@ std::optional<Height> TileStruct::readElevation(double latitude, double longitud
     const int column = std::min(static_cast<int>(x), lattice.columns - 2);
     short samples[4];
     if (!read({row, row + 1}, {column, column + 1}, samples, 2, 1, format.voidIsOcean)) return {};
-    Height heights[2][2];
+    std::optional<double> heights[2][2];
     for (const int i : {0, 1, 2, 3}) {
-        const auto height = samples[i] == format.voidValue ? readHeight(row + i / 2, column + i % 2)
-                                                           : Height{double(samples[i])};
+        auto& height = heights[i / 2][i % 2] = samples[i];
+        if (samples[i] == format.voidValue) height = readHeight(row + i / 2, column + i % 2);
         if (!height) return std::nullopt;
-        heights[i / 2][i % 2] = *height;
     }
     return interpolate(heights, y - row, x - column);
 }
 
-std::optional<Height> TileStruct::readHeight(int row, int column) const {
+std::optional<double> TileStruct::readHeight(int row, int column) const {
     const auto heightAt = [this](int i, int j) -> std::optional<double> {
         short sample = 0;
         const bool isKnown =
             read({i, i}, {j, j}, &sample, 1, 1, format.voidIsOcean) && sample != format.voidValue;
         return isKnown ? std::optional<double>(sample) : std::nullopt;
     };
-    if (const auto height = heightAt(row, column)) return Height{*height};
+    if (const auto height = heightAt(row, column)) return height;
     return fillVoid(row, column, lattice.rows, lattice.columns, heightAt);
 }
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "core/src/base/files/File.h"
-#include "core/src/gis/elevation/Voids.h"
+#include "core/src/gis/elevation/ElevationGrid.h"
 
 namespace quarnel::gis {
 
@@ -64,9 +64,9 @@ struct TileStruct {
     bool read(IndexRange rows, IndexRange columns, short* target, std::ptrdiff_t rowStep,
               std::ptrdiff_t columnStep, bool voidAsZero) const;
 
-    std::optional<Height> readElevation(double latitude, double longitude, bool interpolated) const;
+    std::optional<double> readElevation(double latitude, double longitude, bool interpolated) const;
     /// Of one sample. A void is filled from those around it.
-    std::optional<Height> readHeight(int row, int column) const;
+    std::optional<double> readHeight(int row, int column) const;
 };
 
 /// Null unless `path` is a readable, regular file.

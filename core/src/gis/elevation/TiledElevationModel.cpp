@@ -35,14 +35,12 @@ bool TiledElevationModel::getElevation(double& elevation, double latitude, doubl
     elevation = NO_ELEVATION;
     if (!isReady() || !isOnEarth(latitude, longitude)) return false;
     if (getCachedElevation(elevation, latitude, longitude, interpolate)) return true;
-    // The tile could only repeat the cache's guess.
-    if (elevation != NO_ELEVATION) return false;
 
     const auto tile = findTile(latitude, longitude);
     if (!tile) return false;
     const auto height = tile->readElevation(latitude, longitude, interpolate);
-    if (height) elevation = height->metres;
-    return height && height->isKnown;
+    if (height) elevation = *height;
+    return height.has_value();
 }
 
 bool TiledElevationModel::getElevations(std::vector<short>& elevations, unsigned int& columns,

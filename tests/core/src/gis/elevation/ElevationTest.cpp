@@ -190,7 +190,7 @@ TEST(Dted, HandlesVoidsZonesAndDamage) {
         double height = 0;
         ASSERT_TRUE(model.initialize(folder.path(), cacheRadius));
         EXPECT_FALSE(model.getElevation(height, -49.5, -0.5, true));
-        EXPECT_NE(height, model.NO_ELEVATION);
+        EXPECT_EQ(height, model.NO_ELEVATION);
         EXPECT_TRUE(model.getElevation(height, -49.5, -0.65, true));
     }
 
@@ -253,7 +253,9 @@ struct Slope : DigitalElevationModel {
         heights.clear();
         for (int row = north; row >= std::floor(southEast.getLatitude() * scale); --row) {
             for (int column = west; column < west + int(columns); ++column) {
-                heights.push_back(static_cast<short>((10 * row + column) * 10 / scale));
+                const bool isVoid = row > 0 && row <= voidRows;
+                heights.push_back(isVoid ? SRTM::NULL_VALUE
+                                         : static_cast<short>((10 * row + column) * 10 / scale));
             }
         }
         samplesRead += heights.size();
@@ -263,6 +265,7 @@ struct Slope : DigitalElevationModel {
     using DigitalElevationModel::withinCache;
 
     double samplesPerDegree = 10;
+    int voidRows = 0;  ///< From the equator northwards.
     std::size_t samplesRead = 0;
 };
 
@@ -278,6 +281,16 @@ TEST(ElevationCache, GrowsByStripsWithoutReadingASampleTwice) {
     EXPECT_EQ(model.samplesRead, 31U * 31);
     EXPECT_TRUE(model.withinCache(3.51, 6.49));
     EXPECT_FALSE(model.withinCache(3.49, 6.49));
+}
+
+TEST(ElevationCache, ContinuesASlopeThroughAVoid) {
+    Slope model;
+    model.voidRows = 15;
+    model.initialize("", 3);
+    for (double latitude = 0; latitude < 1.7; latitude += 0.07) {
+        EXPECT_NEAR(model.DigitalElevationModel::getElevation(latitude, 5, true),
+                    100 * latitude + 50, 1e-9);
+    }
 }
 
 TEST(ElevationCache, StartsAnewBeforeALongFlightFillsTheMemory) {
