@@ -44,7 +44,7 @@ bool writeMember(Bytes& wire, const KinematicPack& pack) {
     return pack.encode(wire);
 }
 
-// Each location of a series follows one byte with its length.
+// Each location of a series follows one byte with its length. An incomplete one brings what it has.
 
 bool readMember(ByteSpan wire, std::list<Location>& series) {
     series.clear();
@@ -59,7 +59,7 @@ bool writeMember(Bytes& wire, const std::list<Location>& series) {
     for (const Location& location : series) {
         const std::size_t lengthAt = wire.size();
         wire.push_back(0);
-        if (!location.encode(wire)) return false;
+        location.encode(wire);
         wire[lengthAt] = static_cast<std::uint8_t>(wire.size() - lengthAt - 1);
     }
     return true;

@@ -41,6 +41,15 @@ bool isLeftOut(const Values& values, const Members& members, unsigned int tag) {
     return !values.has(tag) || visitMember(members, tag, isEmptyBoundary).value_or(false);
 }
 
+/// A set takes an incomplete location into its series, but a pack cannot be written with one.
+constexpr bool isWhole(const auto&) {
+    return true;
+}
+inline bool isWhole(const std::list<Location>& series) {
+    Bytes unused;
+    return std::ranges::all_of(series, [&](const auto& place) { return place.encode(unused); });
+}
+
 template <class Members>
 std::optional<Bytes> writePack(const Values& values, const Members& members) {
     if (!values.has(kIdentifier) || values.code(kIdentifier) > kLargestIdentifier) {
@@ -51,7 +60,8 @@ std::optional<Bytes> writePack(const Values& values, const Members& members) {
     for (const Item& item : values.format().items) {
         if (item.tag == kIdentifier || isLeftOut(values, members, item.tag)) continue;
         const auto wire = writeItem(values, members, item.tag);
-        if (!wire) return std::nullopt;
+        const auto check = [](const auto& member) { return isWhole(member); };
+        if (!wire || !visitMember(members, item.tag, check).value_or(true)) return std::nullopt;
         value.push_back(static_cast<std::uint8_t>(item.tag));
         klv::appendBerLength(value, static_cast<std::uint32_t>(wire->size()));
         bytes::ByteWriter(value).bytes(*wire);

@@ -33,7 +33,6 @@ public:
     using MetadataSet::setLocalSetKey;
 
     bool update(const klv::LocalSet& set);
-    /// False for an incomplete location.
     bool encode(klv::LocalSet& set, bool omitChecksum = false) const;
     bool copy(VTrack& target) const;
     using MetadataSet::clear;

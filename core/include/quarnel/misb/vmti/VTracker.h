@@ -41,7 +41,7 @@ public:
     using MetadataSet::setLocalSetKey;
 
     bool update(const klv::LocalSet& set);
-    /// False for an incomplete location, and an incomplete or empty velocity or acceleration.
+    /// False for an incomplete or empty velocity or acceleration.
     bool encode(klv::LocalSet& set) const;
     bool copy(VTracker& target) const;
     using MetadataSet::clear;

@@ -80,19 +80,19 @@ TEST(KinematicPack, WritesOnlyLeadingWholeGroups) {
     EXPECT_FALSE(wireOf(velocity));
 }
 
-TEST(KinematicPack, AnIncompleteLocationFailsEveryContainer) {
-    const std::list<Location> places{Location(1, 2, 3), Location(1, 2, Location::NOT_SET)};
-    VTracker boundary, locus;
+TEST(KinematicPack, SetsSendWhatAnIncompleteLocationHasAndTargetsFail) {
+    const std::list<Location> places{Location(1, 2, Location::NOT_SET),
+                                     Location(-90, -180, -900, /*sigmaLatitude*/ 1)};
+    const std::string series = "0C  00  0A 00000000 00000000 0000";
+    VTracker tracker;
     VTrack track;
     VTarget target;
-    ASSERT_TRUE(boundary.setBoundingBox(places));
-    ASSERT_TRUE(locus.setLocus(places));
+    ASSERT_TRUE(tracker.setLocus(places));
     ASSERT_TRUE(track.setTrackBoundingBox(places));
     ASSERT_TRUE(target.setTargetIDNumber(1));
     ASSERT_TRUE(target.setTargetBoundary(places));
-    EXPECT_FALSE(wireOf(boundary));
-    EXPECT_FALSE(wireOf(locus));
-    EXPECT_FALSE(wireOf(track));
+    EXPECT_EQ(wireOf(tracker), fromHex("08 01 02  09" + series));
+    EXPECT_EQ(wireOf(track, true), fromHex("07" + series));
     EXPECT_FALSE(wireOf(target));
 }
 
