@@ -104,7 +104,8 @@ bool Session::newChannel(unsigned int connectTimeout) {
 
     const Channel& channel = grant->channel;
     if (channel.auxiliary && !_transport.openAuxiliary(channel)) return false;
-    if (!receiveGreeting(response, channel)) return false;
+    if (!_transport.receiveData(response, channel)) return false;
+    handleMessages(response.body);  // The grant stands whatever the body holds.
     const bool elsewhere = channel.host != _target.host || channel.port != _target.port;
     if (elsewhere && _transport.hasSocket() &&
         !_transport.open(channel.host, channel.port, _transport.timeout())) {
@@ -116,11 +117,6 @@ bool Session::newChannel(unsigned int connectTimeout) {
     _pendingModel.reset();
     _answerOwed = false;
     return true;
-}
-
-bool Session::receiveGreeting(Response& response, const Channel& channel) {
-    return _transport.receiveData(response, channel) &&
-           (response.body.getLength() == 0 || handleMessages(response.body));
 }
 
 bool Session::reconnect() {
@@ -139,7 +135,8 @@ bool Session::reconnectExisting() {
     if (!_transport.open(_channel.host, _channel.port, _transport.timeout())) return false;
     _answerOwed = !_transport.sendRequest(response, request) ||
                   (_channel.auxiliary && !_transport.openAuxiliary(_channel)) ||
-                  !receiveGreeting(response, _channel);
+                  !_transport.receiveData(response, _channel) ||
+                  (response.body.getLength() != 0 && !handleMessages(response.body));
     return !_answerOwed;
 }
 

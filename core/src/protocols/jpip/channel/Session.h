@@ -45,8 +45,6 @@ public:
 
 private:
     bool newChannel(unsigned int connectTimeout);
-    /// For the answer to a request that asks for no data, though it may bring some.
-    bool receiveGreeting(Response& response, const Channel& channel);
     bool reconnectExisting();
     void closeChannel();
     bool postOnce(Response& response, const std::string& fields, unsigned int byteLimit,

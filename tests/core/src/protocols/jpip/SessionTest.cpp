@@ -270,7 +270,7 @@ TEST(Channels, OpenOnlyOnASoundGrant) {
         {"JPIP-tid: 7\r\nJPIP-cnew: cid=C1,port=1", false}};
     for (const auto& [fields, opens] : cases) {
         ScriptedServer server(ScriptedServer::sending("HTTP/1.1 202 OK\r\n" + fields +
-                                                      "\r\nContent-Length: 0\r\n\r\n"));
+                                                      "\r\nContent-Length: 2\r\n\r\nok"));
         protocols::jpip::Client client;
         client.initialize();
         EXPECT_EQ(client.connect(server.kHost, "a", server.port()), opens) << fields;
