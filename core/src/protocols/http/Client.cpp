@@ -62,7 +62,6 @@ bool Client::connect(ConnectionTask& task, Request& request) const {
     task.setDataTimeout(_dataTimeout);
     if (task.initialize(&request, _connectionTimeout)) return true;
     request.reportFailure();
-    request.finished();
     return false;
 }
 

@@ -33,7 +33,7 @@ public:
 
     /// Connects on the caller's thread. True when the exchange took place or was queued: how it
     /// went is the request's status. An asynchronous request is borrowed until it `isFinished`, or
-    /// until `stop`. After false it has failed and finished, unless the client is not started.
+    /// until `stop`. After false its message says why, unless the client is not started.
     bool addRequest(Request* request, bool synchronous);
 
     void setMaximumThreadCount(unsigned int count) { _pool.setMaximumThreadCount(count); }

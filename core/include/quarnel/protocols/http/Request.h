@@ -73,7 +73,7 @@ public:
     virtual void fail(const std::string& message);
     /// The request has ended and its connection task has let go of it, so it may be deleted.
     virtual bool isFinished() const { return _finished && !_heldByTask; }
-    /// Called once as the request ends, well or badly, unless it was aborted. An override calls
+    /// Called once as the exchange ends, well or badly, unless it was aborted. An override calls
     /// this last.
     virtual void finished() { _finished = true; }
 

@@ -197,7 +197,7 @@ TEST_F(HTTP, ReportsARefusedConnection) {
     Probe waiting(deaf.getPort()), blocking(deaf.getPort());
     EXPECT_FALSE(client.addRequest(&waiting, false));
     EXPECT_EQ(waiting.getErrorText(), "SOCKET_ERROR_NUMBER: " + std::to_string(ECONNREFUSED));
-    EXPECT_TRUE(waiting.isFinished());
+    EXPECT_EQ(waiting.endings, 0) << "the caller knows already";
     client.setConnectionTimeout(0);
     EXPECT_FALSE(client.addRequest(&blocking, true));
     EXPECT_EQ(blocking.getError(), Request::SOCKET_CONNECT_FAILURE);
