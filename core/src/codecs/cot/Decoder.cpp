@@ -59,7 +59,8 @@ void readDetails(const XmlElement& details, Event& event) {
 std::optional<XmlElement> parseWithinLimits(std::string_view document) {
     const auto isMarkup = [](char c) { return c == '<' || c == '='; };
     if (document.size() > Decoder::MAXIMUM_DOCUMENT_LENGTH ||
-        std::ranges::count_if(document, isMarkup) > Decoder::MAXIMUM_MARKUP) {
+        std::ranges::count_if(document, isMarkup) >
+            std::max<std::ptrdiff_t>(Decoder::MAXIMUM_MARKUP, document.size() / 8)) {
         return std::nullopt;
     }
     return XmlElement::parse(document);

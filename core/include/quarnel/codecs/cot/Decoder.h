@@ -14,7 +14,8 @@ class QUARNEL_API Decoder {
 public:
     /// A document that has not ended after this many bytes is dropped.
     static constexpr unsigned int MAXIMUM_DOCUMENT_LENGTH = 16 << 20;
-    /// So is one with more tags and attributes than this, counted by their "<" and "=".
+    /// So is one with more tags and attributes than this and than an eighth of its bytes, counted
+    /// by their "<" and "=".
     static constexpr unsigned int MAXIMUM_MARKUP = 1 << 15;
     /// How much input may wait for `decode`.
     static constexpr unsigned int MAXIMUM_PENDING_LENGTH = 64 << 20;

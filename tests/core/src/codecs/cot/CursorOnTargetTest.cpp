@@ -321,6 +321,18 @@ TEST(CursorOnTarget, DocumentsThatCostFarMoreThanTheirSizeAreDropped) {
     EXPECT_FALSE(decodes("<event>", std::string(Decoder::MAXIMUM_DOCUMENT_LENGTH, ' ')));
 }
 
+TEST(CursorOnTarget, TheLongestLinesAreReadAsTheyWereWritten) {
+    Polyline line;
+    for (unsigned int i = 0; i < Decoder::MAXIMUM_MARKUP; ++i) line.addVertex(1, 2, 3);
+    Shape shape;
+    Event event = plainEvent(), received;
+    ASSERT_TRUE(shape.add(line) && event.add(shape));
+    Decoder decoder;
+    read(decoder, encoded(event));
+    ASSERT_TRUE(decoder.decode(received));
+    EXPECT_EQ(encoded(received), encoded(event));
+}
+
 TEST(CursorOnTarget, PendingInputIsBounded) {
     const test::Bytes junk(Decoder::MAXIMUM_PENDING_LENGTH / 2 + 1);
     Decoder decoder;
