@@ -59,8 +59,7 @@ public:
     static unsigned short convertRadiansToUBAMS16(double angle);
     static unsigned int convertRadiansToUBAMS32(double angle);
 
-    /// The degrees carry the sign. Where they are 0 the minutes and the seconds do, so that -0.5 is
-    /// 0, -30, 0.
+    /// The degrees alone carry the sign, so that -0.5 is 0, 30, 0 as 0.5 is.
     static double convertDegreesMinutesSecondsToDecimalDegrees(int degrees, int minutes,
                                                                double seconds);
     static void convertDecimalDegreesToDegreesMinutesSeconds(double angle, int& degrees,

@@ -131,8 +131,7 @@ void ConversionUtilities::convertDecimalDegreesToDegreesMinutesSeconds(double an
                                                                        double& seconds) {
     angle = std::isnan(angle) ? 0 : std::clamp<double>(angle, INT_MIN, INT_MAX);
     degrees = static_cast<int>(angle);
-    double exactMinutes = std::abs(angle - degrees) * 60;
-    if (degrees == 0) exactMinutes = std::copysign(exactMinutes, angle);
+    const double exactMinutes = std::abs(angle - degrees) * 60;
     minutes = static_cast<int>(exactMinutes);
     seconds = (exactMinutes - minutes) * 60;
 }

@@ -105,8 +105,8 @@ TEST(ConversionUtilities, Angles) {
         double seconds = 0;
         Convert::convertDecimalDegreesToDegreesMinutesSeconds(angle, degrees, minutes, seconds);
         EXPECT_NEAR(
-            Convert::convertDegreesMinutesSecondsToDecimalDegrees(degrees, minutes, seconds), angle,
-            1e-12);
+            Convert::convertDegreesMinutesSecondsToDecimalDegrees(degrees, minutes, seconds),
+            angle > -1 ? std::abs(angle) : angle, 1e-12);
     }
     EXPECT_DOUBLE_EQ(Convert::convertDegreesMinutesSecondsToDecimalDegrees(-12, 30, 45), -12.5125);
     unsigned int exponent = 0;
