@@ -64,7 +64,16 @@ public:
             H *= motion(_step).inverse();
             if (_step.cwiseAbs().maxCoeff() < kSmallestStep) break;
         }
-        return {H, uncertainty(), residue()};
+        Block all;
+        for (const Block& block : _blocks) {
+            all.information += block.information;
+            all.contrast += block.contrast;
+            all.difference += block.difference;
+        }
+        // Noise has slopes too, but only those that both pictures share are information.
+        const double likeness = std::max(0.0, 1 - all.difference / all.contrast);
+        return {H, uncertainty() / likeness, std::sqrt(all.difference / all.information.trace()),
+                likeness};
     }
 
 private:
@@ -162,15 +171,8 @@ private:
     }
 
     /// By the covariance that White's estimator gives for errors that depend on each other within a
-    /// cell. Noise has slopes too, but only those that both pictures share are information.
+    /// cell.
     double uncertainty() const {
-        double contrast = 0, difference = 0;
-        for (const Block& block : _blocks) {
-            contrast += block.contrast;
-            difference += block.difference;
-        }
-        const double likeness = 1 - difference / contrast;
-        if (!(likeness > 0)) return kUndetermined;
         std::vector<Vector> cells;
         forEachBlock([&](const Block& block, const auto& J, int cell) {
             if (cell >= std::ssize(cells)) cells.resize(cell + 1, Vector::Zero());
@@ -191,16 +193,7 @@ private:
                 worst = std::max(worst, (J * covariance * J.transpose()).trace());
             }
         }
-        return std::sqrt(worst * 2 * count / (2 * count - kParameters)) / likeness;
-    }
-
-    double residue() const {
-        double slopes = 0, difference = 0;
-        for (const Block& block : _blocks) {
-            slopes += block.information.trace();
-            difference += block.difference;
-        }
-        return std::sqrt(difference / slopes);
+        return std::sqrt(worst * 2 * count / (2 * count - kParameters));
     }
 
     double _reach;
@@ -237,7 +230,7 @@ PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl
     cv::Mat usable = findChanges(from, to)(area);
     constexpr double kLeastChange = 0.1;
     if (cv::countNonZero(usable) < kLeastChange * area.area()) {
-        return {tnl_matrix_3x3::Identity(), 0, hiddenShift(from(area))};
+        return {tnl_matrix_3x3::Identity(), 0, hiddenShift(from(area)), 1};
     }
     cv::Mat hidden;
     if (!mask.empty()) {

@@ -15,6 +15,7 @@ struct PictureAlignment {
     /// What else the pictures differ in, as the shift in pixels that would cause it. Parts that a
     /// coder has shifted or mixed all alike show only here.
     double residue = 0;
+    double likeness = 0;  ///< The share of their contrast that the pictures have in common.
 };
 
 /// Refines `start`, which takes `from` into `to` to within a few pixels, by all pixels of `region`

@@ -28,8 +28,8 @@ constexpr double kMostUncertainty = 1.7;
 /// With what the frames differ in besides. Those that a coder has mixed from their neighbours have
 /// 2 and more; so has the first that is coded anew after many that were not.
 constexpr double kMostDoubt = 1.2;
-/// Pictures that have nothing in common but burned-in text have 4 and more.
-constexpr double kUnlike = 3.5;
+/// Other ground has up to 0.42 of its contrast in common, and the same 0.47 at least.
+constexpr double kLeastLikeness = 0.45;
 /// Noise and resampling alone leave so much between pictures straight from a camera.
 constexpr double kUncodedResidue = 0.3;
 /// A coder's errors reach farther than the parts whose disagreement gives the uncertainty, and dull
@@ -220,7 +220,7 @@ std::optional<FrameRegistrar::Fit> FrameRegistrar::follow(const Mask* mask) cons
     std::optional<Fit> best;
     for (const View* earlier : {&_previous, &_clear}) {
         const std::optional<Fit> fit = refine(expected, *earlier, mask);
-        if (!fit || !(fit->uncertainty <= kMostUncertainty && fit->doubt() < kUnlike)) continue;
+        if (!fit || fit->likeness < kLeastLikeness || fit->uncertainty > kMostUncertainty) continue;
         if (!best || fit->doubt() < best->doubt()) best = fit;
     }
     return best;
@@ -301,12 +301,12 @@ std::optional<FrameRegistrar::Fit> FrameRegistrar::refine(const tnl_matrix_3x3& 
 
     Homography map = toHomography(earlier.toPrevious.inverse() * start), scaled;
     _current.pyramid.rescale(scaled, map, level, 0);
-    const auto [H, uncertainty, residue] =
+    const auto [H, uncertainty, residue, likeness] =
         mosaic::alignPictures(planes::view(*current), planes::view(*previous), toMatrix(scaled),
                               planes::toRect(region), usable);
     _current.pyramid.rescale(map, toHomography(H), 0, level);
     return Fit{earlier.toPrevious * toMatrix(map), std::ldexp(uncertainty, static_cast<int>(level)),
-               std::ldexp(residue, static_cast<int>(level))};
+               std::ldexp(residue, static_cast<int>(level)), likeness};
 }
 
 bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {

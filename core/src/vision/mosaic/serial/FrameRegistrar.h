@@ -53,11 +53,12 @@ private:
         bool isClear = true;  ///< Whether it resembles an earlier one.
     };
 
-    /// How two pictures fit together, with standard deviations in pixels.
+    /// How two pictures fit together, as `mosaic::PictureAlignment` tells.
     struct Fit {
         tnl_matrix_3x3 map;  ///< To the previous frame.
         double uncertainty;
         double residue;
+        double likeness;
         double doubt() const;
     };
 

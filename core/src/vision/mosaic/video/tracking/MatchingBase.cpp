@@ -321,7 +321,7 @@ Registration MatchingBase::align(const tic_grey_image& a, const tic_grey_image& 
         cv::resize(tic_ipp::mat(_maskPyramid[0]), mask, {a.width(), a.height()}, 0, 0,
                    cv::INTER_NEAREST);
     }
-    const auto [H, uncertainty, residue] = quarnel::vision::mosaic::alignPictures(
+    const auto [H, uncertainty, residue, likeness] = quarnel::vision::mosaic::alignPictures(
         tic_ipp::mat(a), tic_ipp::mat(b), rescaled(start, finer),
         cv::Rect(area.x0, area.y0, area.width(), area.height()), mask);
     return {normalised(rescaled(H, 1 / finer)), uncertainty / finer, residue / finer};

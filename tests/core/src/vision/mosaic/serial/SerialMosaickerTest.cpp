@@ -156,6 +156,13 @@ TEST_F(Pan, BothMethodsRebuildThePhotograph) {
     EXPECT_TRUE(current.empty());
 }
 
+TEST_F(Pan, RejectsOtherGroundAfterACut) {
+    initialize(true, {});
+    for (int i = 0; i < 12; ++i) add(i);
+    const tic_grey_image lawn = test::greyPhotograph("grass.png");
+    EXPECT_NE(mosaicker.addImage(step, GreyFrame(kFrameSize, std::cref(lawn))), SUCCESS);
+}
+
 TEST_F(Pan, NoiseLeavesFramesInPlaceOrRejected) {
     ASSERT_EQ(mosaicker.initialize({}, false, 0.5, 1, /*distortionTolerance*/ 0), SUCCESS);
     std::mt19937 random(1);
