@@ -13,8 +13,8 @@ namespace Tessel {
 namespace {
 
 constexpr std::size_t kMinTracksForOverlap = 25;
-/// New corners keep this many pixels, across and down, from every live track.
-constexpr int kTrackClearance = 8;
+/// In pixels, from live tracks to where corners are sought. The detector keeps 4 more from a mask.
+constexpr int kTrackClearance = 4;
 
 std::string describe(const char* format, auto value, auto limit) {
     return (boost::format(format, std::locale::classic()) % value % limit).str();

@@ -313,11 +313,14 @@ TEST_F(FeatureTrackerTest, KeyFramesTopUpAwayFromLiveTracks) {
         pan();
         const auto all = pointsOn(next - 2);
         EXPECT_GT(all.size(), live.size());
+        float nearest = kWidth;
         for (const TrackPoint& added : std::span(all).subspan(live.size())) {
             for (const TrackPoint& old : live) {
-                ASSERT_GT(std::max(std::abs(added.x - old.x), std::abs(added.y - old.y)), 7);
+                nearest = std::min(nearest,
+                                   std::max(std::abs(added.x - old.x), std::abs(added.y - old.y)));
             }
         }
+        EXPECT_NEAR(nearest, 9, 2);
     }
 }
 
