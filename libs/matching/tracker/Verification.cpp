@@ -5,6 +5,7 @@
 
 #include "libs/matching/tracker/TrackingPipeline.h"
 #include "libs/matching/tracker/VerifyPairs.h"
+#include "libs/multiview/solvers/HomographyLinearAlgo.h"
 #include "libs/numerics/timing/Timer.h"
 
 namespace Tessel {
@@ -43,8 +44,8 @@ void TrackingPipeline::dropBurnedIn() {
     }
 }
 
-// Judges the points of which an earlier position is known. The ground's own points stand still
-// where the camera turns about them, but hardly any others do.
+// Judges the points of which an earlier position is known. Those that move tell how far the scene
+// moves at the others: not at all in the middle of a turn or a zoom.
 void TrackingPipeline::dropStandingStill(const std::vector<const tnl_vector_2*>& earlier) {
     std::vector<double> moves;
     for (std::size_t i = 0; i < earlier.size(); ++i) {
@@ -55,10 +56,22 @@ void TrackingPipeline::dropStandingStill(const std::vector<const tnl_vector_2*>&
     std::ranges::nth_element(moves, sceneMove);
     if (*sceneMove < kLeastSceneMove) return;
 
-    const double still = std::max(kStillFraction * *sceneMove, kJitter);
+    const auto isStill = [&](std::size_t i, double move) {
+        return (_tracked[i].cur - *earlier[i]).norm() < std::max(kStillFraction * move, kJitter);
+    };
+    std::vector<tnl_vector_2> from, to;
+    for (std::size_t i = 0; i < earlier.size(); ++i) {
+        if (!earlier[i] || isStill(i, *sceneMove)) continue;
+        from.push_back(*earlier[i]);
+        to.push_back(_tracked[i].cur);
+    }
+    if (from.size() < 4 || from.size() == moves.size()) return;
+    const tnl_matrix_3x3 H = HomographyLinearAlgo::ComputeDLT(from, to);
+
     std::vector<Tracked> moving;
     for (std::size_t i = 0; i < earlier.size(); ++i) {
-        if (earlier[i] && (_tracked[i].cur - *earlier[i]).norm() < still) {
+        const double move = earlier[i] ? (tmv_transfer(H, *earlier[i]) - *earlier[i]).norm() : 0;
+        if (move >= kLeastSceneMove && isStill(i, move)) {
             _burnedIn.push_back({_curFrame, _tracked[i].cur});
         } else {
             moving.push_back(_tracked[i]);

@@ -120,6 +120,10 @@ TEST_F(FeatureTrackerTest, StaysWithTheSceneWhileThePictureTurns) {
     start();
     while (next < 46) show(view(orbitingCameraAt(next)));
     EXPECT_LT(errorBetween(0, 45, orbitingCameraAt), 0.5);
+    const auto isCentral = [](const TrackPoint& p) {
+        return std::hypot(p.x - 192, p.y - 144) < 22;
+    };
+    EXPECT_GT(std::ranges::count_if(pointsOn(45), isCentral), 2);
 }
 
 TEST_F(FeatureTrackerTest, PointsDoNotRunAheadOfASlowPan) {
