@@ -15,7 +15,7 @@ constexpr double kMixedWeight = 0.9;
 /// The side of the blocks of cells, in each of which only the largest can be a maximum.
 constexpr unsigned int kBlock = 3;
 /// A fitted peak this many cells away belongs to a neighbour.
-constexpr double kMaximumOffset = 0.75;
+constexpr double kMaximumOffset = 0.55;
 
 struct BoxHessian {
     int xx;

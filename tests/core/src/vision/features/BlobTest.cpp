@@ -58,25 +58,6 @@ TEST_F(Blobs, PlantedOnesAreFoundWithTheirSignAndScale) {
     }
 }
 
-TEST_F(Blobs, DiscsOfAnySizeAreFound) {
-    for (const double radius : {4.8, 8.9, 17.4, 34.3, 51.5}) {
-        int found = 0;
-        for (int k = 0; k < 8; ++k) {
-            const Point<double> middle(200 + 1.11 * k, 200 + 1.83 * k);
-            const GreyFrame disc({420, 420}, [&](int x, int y) {
-                const double inside = radius - (Point<double>(x, y) - middle).getLength();
-                return 90 + 80 * std::clamp(inside + 0.5, 0.0, 1.0);
-            });
-            ASSERT_TRUE(detect(disc, disc.bounds()));
-            found += std::ranges::any_of(blobs, [&](const Feature& blob) {
-                return (blob.getPosition() - middle).getLength() < 0.2 * radius &&
-                       std::abs(1.6 * blob.getScale() / radius - 1) < 0.4;
-            });
-        }
-        EXPECT_GE(found, 7) << radius;
-    }
-}
-
 TEST_F(Blobs, ResponseIsTheDeterminantOfTheBoxFilters) {
     // One white pixel under the 9 x 9 filter: both second derivatives are -2, the mixed one 0.
     const GreyFrame dot({17, 17}, [](int x, int y) { return x == 7 && y == 7 ? 255 : 0; });

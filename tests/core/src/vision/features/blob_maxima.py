@@ -43,7 +43,7 @@ def blobs_of(octave, widths, is_last):
             s, y, x = np.add(np.unravel_index(block.argmax(), block.shape), (first, top, left))
             around = padded[:, y - 1:y + 2, x - 1:x + 2]
             ds, dy, dx = offset = peak_offset(around[s:s + 3])
-            if around.max() == block.max() and abs(offset).max() < 0.75:
+            if around.max() == block.max() and abs(offset).max() < 0.55:
                 yield (border + (x - 1 + dx) * step, border + (y - 1 + dy) * step,
                        0.4 * ((s + ds + 1) * step + 1), block.max(), np.sign(traces[s, y, x]))
 
