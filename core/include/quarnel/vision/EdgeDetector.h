@@ -26,10 +26,8 @@ public:
     /// False until thresholds have been set or found.
     bool getThresholds(double& low, double& high) const;
     /// Lets every detection choose the thresholds, as at first: the high one so that a tenth of
-    /// the pixels exceed it, and the low one at 0.4 of that. If that would admit steps of less than
-    /// five grey levels, the high one is a hundredth of the largest value at least, so that bright
-    /// text hides the edges of a picture as faint as that. What noise the plainest parts of the
-    /// region show is below it, too.
+    /// the pixels exceed it, rounded up to whole hundredths of the largest value, and the low one
+    /// at 0.4 of that. So bright text in a dull region hides most of its edges.
     void setThresholdDetectionEnabled();
     bool getThresholdDetectionEnabled() const { return _automaticThresholds; }
 

@@ -61,9 +61,9 @@ public:
 
     // ---- Corners ----
 
-    /// The gradient energy (gx² + gy², unscaled Sobel) below which `percent` of the pixels lie; the
-    /// largest for 100. 0 for a flat image, a percentage outside 0 to 100, or a region that the
-    /// image or the mask does not cover. Needs no `initialize`.
+    /// The gradient energy (gx² + gy², unscaled Sobel) below which `percent` of the pixels lie, in
+    /// steps of a hundredth of the largest. 0 for a flat image, a percentage outside 0 to 100, or
+    /// a region that the image or the mask does not cover. Needs no `initialize`.
     double calculateCornerThreshold(const Image& image, double percent) const;
     double calculateCornerThreshold(const Image& image, const Rectangle& region,
                                     double percent) const;

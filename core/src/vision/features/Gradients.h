@@ -1,5 +1,9 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <vector>
+
 #include "quarnel/image/Image.h"
 #include "quarnel/image/Matrix.h"
 
@@ -23,6 +27,17 @@ inline bool applySobel(Matrix<double>& alongX, Matrix<double>& alongY, const Mat
     Matrix<double> kernel;
     return kernel.setRealValues(kWeights, 3, 3, Matrix<double>::ROW_MAJOR) &&
            grey.filter(alongX, kernel) && grey.filter(alongY, kernel.transpose());
+}
+
+/// Counts the values in a hundred equal bins up to the positive `largest`, and gives the upper edge
+/// of the first bins that hold `count` of them.
+inline double binnedQuantile(const std::vector<double>& values, double largest, double count) {
+    std::array<int, 100> counts{};
+    for (const double value : values)
+        ++counts[std::min(static_cast<int>(100 * value / largest), 99)];
+    int bins = 0;
+    for (double held = 0; bins < 100 && held < count; ++bins) held += counts[bins];
+    return bins * 0.01 * largest;
 }
 
 }  // namespace quarnel::vision

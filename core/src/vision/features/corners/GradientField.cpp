@@ -12,7 +12,6 @@
 namespace quarnel::vision {
 namespace {
 
-/// Just above the energies of that share of the pixels, but never above them all.
 double percentile(const GradientField& field, const Rectangle& region, const Mask* mask,
                   double percent) {
     std::vector<double> energies;
@@ -24,12 +23,9 @@ double percentile(const GradientField& field, const Rectangle& region, const Mas
             energies.push_back(field.energy(x, y));
         }
     }
-    const auto below = static_cast<std::ptrdiff_t>(percent * 0.01 * std::ssize(energies));
-    if (below == 0) return 0;
-    const auto last = energies.begin() + below - 1;
-    std::ranges::nth_element(energies, last);
-    const double largest = *std::max_element(last, energies.end());
-    return std::min(std::nextafter(*last, HUGE_VAL), largest);
+    const double largest = energies.empty() ? 0 : std::ranges::max(energies);
+    if (largest == 0) return 0;
+    return binnedQuantile(energies, largest, std::floor(percent * 0.01 * energies.size()));
 }
 
 }  // namespace

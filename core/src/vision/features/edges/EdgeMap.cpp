@@ -5,6 +5,7 @@
 #include <span>
 
 #include "core/src/image/matrix/Elements.h"
+#include "core/src/vision/features/Gradients.h"
 
 namespace quarnel::vision {
 namespace {
@@ -13,13 +14,6 @@ constexpr double kShareBelowHighThreshold = 0.9;
 constexpr double kLowOverHighThreshold = 0.4;
 /// Smoothing may leave this much of a flat region.
 constexpr double kRounding = 1e-9;
-/// The squared magnitude of a step of five grey levels.
-constexpr double kFaintStep = 250;
-/// These are shares of the largest squared magnitude.
-constexpr double kFaintestLine = 0.01;
-constexpr double kStrongest = 0.99;
-/// How strong noise gets, as a multiple of its median where there is little of it.
-constexpr double kNoisePeak = 20;
 
 struct Step {
     int x;
@@ -82,45 +76,16 @@ void EdgeMap::suppressNonMaxima(double low, bool minorEdges) {
     });
 }
 
-double EdgeMap::findNoiseLevel() const {
-    constexpr Index kPart = 16;  // pixels a side
-    std::vector<double> medians;
-    std::vector<double> part;
-    for (Index y = kMargin; y + kPart <= _height - kMargin; y += kPart) {
-        for (Index x = kMargin; x + kPart <= _width - kMargin; x += kPart) {
-            part.clear();
-            for (Index row = y; row < y + kPart; ++row) {
-                const auto start = _magnitudes.begin() + row * _width + x;
-                part.insert(part.end(), start, start + kPart);
-            }
-            const auto middle = part.begin() + std::ssize(part) / 2;
-            std::ranges::nth_element(part, middle);
-            if (*middle > kRounding) medians.push_back(*middle);
-        }
-    }
-    if (medians.empty()) return 0;
-    const auto faint = medians.begin() + std::ssize(medians) / 20;
-    std::ranges::nth_element(medians, faint);
-    return kNoisePeak * *faint;
-}
-
 void EdgeMap::chooseThresholds(double& low, double& high) const {
     const double largest = std::ranges::max(_magnitudes);
     if (!(largest > kRounding) || std::min(_width, _height) <= 2 * kMargin) return;
     std::vector<double> inner;
     inner.reserve((_width - 2 * kMargin) * (_height - 2 * kMargin));
     forEachInner([&](Index pixel, Index, Index) { inner.push_back(_magnitudes[pixel]); });
-    const auto wanted =
-        inner.begin() + static_cast<Index>(kShareBelowHighThreshold * std::ssize(inner));
-    std::ranges::nth_element(inner, wanted);
-    high = *wanted;
-    // In a drawing, or on a table, a tenth of the pixels include the grain between the lines.
-    if (high < kFaintStep) high = std::max(high, kFaintestLine * largest);
-    // What is as strong as all there is, is no noise but a pattern.
-    const double noise = findNoiseLevel();
-    if (noise < kStrongest * largest) high = std::max(high, noise);
+    const double share = kShareBelowHighThreshold * inner.size();
+    high = binnedQuantile(inner, largest, std::floor(share) + 1);
     // Where a tenth of the pixels are as strong as the strongest, all ridges count.
-    if (high >= kStrongest * largest) high = 0;
+    if (high == largest) high = 0;
     low = kLowOverHighThreshold * high;
 }
 

@@ -43,9 +43,6 @@ private:
         }
     }
 
-    /// What noise hardly exceeds, told by the plainest parts of the region. Those without any, such
-    /// as black bars, do not tell.
-    double findNoiseLevel() const;
     bool peaksAcrossEdge(Index pixel, double gx, double gy) const;
     bool peaksInAnyDirection(Index pixel) const;
     void bridgeFrom(Index start);

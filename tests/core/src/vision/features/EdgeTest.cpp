@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "quarnel/vision/EdgeDetector.h"
 #include "quarnel/vision/LineDetector.h"
 #include "tests/support/frames/Frames.h"
@@ -95,31 +93,11 @@ TEST(EdgeDetector, AutomaticThresholdsForgetTheLastImage) {
     EXPECT_EQ(faint, fresh);
 }
 
-TEST(EdgeDetector, AutomaticThresholdsTakeNoNoiseForEdges) {
-    std::mt19937 random(1);
-    for (const double sigma : {2, 10}) {
-        std::normal_distribution<double> noise(0, sigma);
-        const GreyFrame disc({320, 240}, [&](int x, int y) {
-            return 100 + 80 * step(std::hypot(x - 160, y - 120) - 60) + noise(random);
-        });
-        Edges edges;
-        ASSERT_TRUE(EdgeDetector().detect(edges, disc, disc.bounds(), false));
-        EXPECT_NEAR(countPoints(edges), 340, 40) << sigma;  // pixels around the disc
-    }
-}
-
-TEST(EdgeDetector, BrightTextDoesNotHideTheEdgesOfAHazyPicture) {
-    const tic_grey_image photo = test::greyPhotograph("aero1.jpg");
-    const auto hazy = [&](int textRows) {
-        return GreyFrame({640, 480}, [&, textRows](int x, int y) {
-            return y < textRows ? (x / 4 + y / 4) % 2 * 255 : 63 + 0.3 * photo(x, y);
-        });
-    };
-    const Rectangle below(0, 30, {640, 450});
-    Edges clear, captioned;
-    ASSERT_TRUE(EdgeDetector().detect(clear, hazy(0), below, false));
-    ASSERT_TRUE(EdgeDetector().detect(captioned, hazy(36), below, false));
-    EXPECT_GT(countPoints(captioned), 0.8 * countPoints(clear));
+TEST(EdgeDetector, AutomaticThresholdsKeepTexture) {
+    const GreyFrame grass("grass.png");
+    Edges edges;
+    ASSERT_TRUE(EdgeDetector().detect(edges, grass, grass.bounds(), false));
+    EXPECT_GT(countPoints(edges), 25000U);
 }
 
 TEST(EdgeDetector, FlatAndTinyRegionsGiveNothing) {
