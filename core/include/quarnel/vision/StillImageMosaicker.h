@@ -162,8 +162,7 @@ public:
     std::string getVersion() const;
 
     /// `initialize` sets those that are empty to "Mosaics", "Cache" and "OutputMetadata" beside the
-    /// program. They are created when needed. A new survey's mosaics replace those that this class
-    /// has left in their folder.
+    /// program. They are created when needed.
     void setMosaicFolder(const std::string& path);
     std::string getMosaicFolder() const;
     void setCacheFolder(const std::string& path);

@@ -40,13 +40,6 @@ tic_histogram narrow(const std::vector<double>& counts) {
     return histogram;
 }
 
-/// Two renderings of one survey show the same ground.
-std::string describeSurvey(std::span<const Cluster> clusters) {
-    std::string text;
-    for (const Cluster& cluster : clusters) text += cluster.geometryKey + ' ';
-    return MosaicCache::hashKey(text).text;
-}
-
 struct RenderStage {
     const ImageSet& images;
     std::span<const ImageKeys> keys;
@@ -211,8 +204,7 @@ Result renderMosaics(const ImageSet& images, std::span<const ImageKeys> keys,
     if (keys.size() != images.paths.size() || !std::ranges::all_of(clusters, isLaidOut)) {
         return Facade::NO_CLUSTERS;
     }
-    RenderedFiles files(settings.mosaicFolder,
-                        {describeSurvey(clusters), std::to_string(settings.renderType)});
+    RenderedFiles files(settings.mosaicFolder, std::to_string(settings.renderType));
     double outputCount = 0;
     for (const Cluster& cluster : clusters) {
         outputCount += settings.writeOrthoImages ? 1.0 + cluster.images.size() : 1.0;

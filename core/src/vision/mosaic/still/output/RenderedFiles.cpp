@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "core/src/base/text/Format.h"
 
@@ -18,6 +19,11 @@ bool isInside(const fs::path& name) {
     return name.is_relative() && std::ranges::count(name, "..") == 0;
 }
 
+/// The mosaic or ortho image that a file belongs to.
+std::string getOutput(const fs::path& name) {
+    return name.begin()->stem();
+}
+
 /// Removes a file, and then the folders that this leaves empty.
 bool removeFile(const std::string& folder, const fs::path& name) {
     std::error_code error, ignored;
@@ -30,13 +36,12 @@ bool removeFile(const std::string& folder, const fs::path& name) {
 
 }  // namespace
 
-RenderedFiles::RenderedFiles(const std::string& folder, const Origin& origin)
-    : _folder(folder), _origin(origin) {
+RenderedFiles::RenderedFiles(const std::string& folder, const std::string& form)
+    : _folder(folder), _form(form) {
     std::ifstream list(folder + kListName);
     const auto read = [&](std::string& field) -> bool { return !!std::getline(list, field, '\0'); };
     std::string name;
-    for (Entry entry; read(entry.origin.survey) && read(entry.origin.form) && read(entry.version) &&
-                      read(name);) {
+    for (Entry entry; read(entry.form) && read(entry.version) && read(name);) {
         const std::string version = getVersion(name);
         // A rendering that was killed has left no versions.
         const bool isUnchanged = entry.version.empty() || entry.version == version;
@@ -48,14 +53,16 @@ RenderedFiles::RenderedFiles(const std::string& folder, const Origin& origin)
 void RenderedFiles::add(const std::string& path) {
     const std::string name = path.substr(_folder.size() + 1);
     const std::lock_guard lock(_mutex);
-    append(name, _latest[name] = {_origin, {}});
+    append(name, _latest[name] = {_form, {}});
 }
 
 bool RenderedFiles::finish(bool hasSucceeded) {
+    std::set<std::string> outputs;
+    for (const auto& [name, entry] : _latest) outputs.insert(getOutput(name));
     bool isClean = true;
     for (const auto& [name, entry] : _earlier) {
-        const bool isOutdated = hasSucceeded && (entry.origin.survey != _origin.survey ||
-                                                 entry.origin.form == _origin.form);
+        const bool isOutdated =
+            hasSucceeded && entry.form == _form && outputs.contains(getOutput(name));
         if (_latest.contains(name) || (isOutdated && removeFile(_folder, name))) continue;
         _latest[name] = entry;
         isClean &= !isOutdated;
@@ -80,7 +87,7 @@ bool RenderedFiles::save(const List& files) {
 
 bool RenderedFiles::append(const std::string& name, const Entry& entry) {
     std::string text;
-    for (const std::string& field : {entry.origin.survey, entry.origin.form, entry.version, name}) {
+    for (const std::string& field : {entry.form, entry.version, name}) {
         text += field + '\0';
     }
     return _list && files::write(_list, text) && std::fflush(_list.get()) == 0;

@@ -8,29 +8,24 @@
 
 namespace quarnel::vision::sim {
 
-/// Keeps what earlier renderings left in a folder from passing for a part of the latest. The files
-/// that are ours stand in a list in that folder, ".mosaics", until somebody changes or replaces
-/// them.
+/// Keeps what earlier renderings left in a folder from passing for a part of the latest, as the
+/// outer tiles of a larger mosaic would. The files that are ours stand in a list in that folder,
+/// ".mosaics", until somebody changes or replaces them.
 class RenderedFiles {
 public:
-    /// What a file shows, and in which form.
-    struct Origin {
-        std::string survey;
-        std::string form;
-    };
-
-    RenderedFiles(const std::string& folder, const Origin& origin);
+    /// Outputs of the same name may stand side by side in several forms.
+    RenderedFiles(const std::string& folder, const std::string& form);
 
     /// For any thread, before it writes the file.
     void add(const std::string& path);
 
-    /// Ends the rendering. If that has succeeded, the files of other surveys go, and those of this
-    /// form that were not written again. False if one of them stays.
+    /// Ends the rendering. If that has succeeded, the other files of the outputs that it has
+    /// written go. False if one of them stays.
     bool finish(bool hasSucceeded);
 
 private:
     struct Entry {
-        Origin origin;
+        std::string form;
         /// Empty while the file is being written.
         std::string version;
     };
@@ -42,7 +37,7 @@ private:
     bool append(const std::string& name, const Entry& entry);
 
     std::string _folder;
-    Origin _origin;
+    std::string _form;
     List _earlier, _latest;
     std::mutex _mutex;
     files::File _list;

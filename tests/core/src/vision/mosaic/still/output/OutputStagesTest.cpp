@@ -142,40 +142,37 @@ TEST_F(OutputStagesTest, APreviewUsesThumbnailsAndOrthoImagesTheOriginals) {
     EXPECT_EQ(context.progress.back(), 1);
 }
 
-TEST_F(OutputStagesTest, ARenderingReplacesAllThatNoLongerHoldsAndNothingElse) {
-    fly(2, 1);
-    clusters.push_back(clusters[0]);
-    const auto renderAs = [&](const std::string& survey, Facade::RenderTypeEnum type) {
-        for (Cluster& cluster : clusters) cluster.geometryKey = survey;
-        settings.renderType = type;
+TEST_F(OutputStagesTest, ARenderingRemovesWhatIsLeftOfTheMosaicsThatItReplacesAndNothingElse) {
+    fly(9, 1);
+    const auto renderAs = [&](Facade::RenderTypeEnum type, double scale, bool writeOrthoImages) {
+        settings = {folder / "out", type, scale, false, writeOrthoImages};
         ASSERT_EQ(render(), Facade::SUCCESS) << context.problems;
     };
     const auto listFolder = [&] {
         std::set<std::string> names;
         for (const auto& entry : fs::recursive_directory_iterator(folder / "out")) {
-            if (entry.path().extension() == ".tif") {
-                names.insert(fs::relative(entry.path(), folder / "out"));
-            }
+            if (entry.is_regular_file()) names.insert(fs::relative(entry.path(), folder / "out"));
         }
         return names;
     };
-    renderAs("Texas", Facade::SIMPLE_KML);
-    renderAs("Texas", Facade::GEOTIFF_TILES);
-    writeText(folder / "out/Mosaic_001/Tile_07_00.tif", "mine");
-    EXPECT_THAT(listFolder(), testing::SizeIs(5));
+    renderAs(Facade::SIMPLE_KML, 0.2, true);
+    renderAs(Facade::GEOTIFF_TILES, 2.4, false);
+    writeText(folder / "out/Mosaic_000/Tile_01_00.kml", "mine");
+    std::set<std::string> expected = listFolder();
+    EXPECT_EQ(expected.size(), 1 + 2 * (1 + 9) + 2 * 2U);
 
-    clusters.pop_back();
     context.checksBeforeAbort = 0;
-    renderAs("Minnesota", Facade::GEOTIFF_TILES);
-    EXPECT_THAT(listFolder(), testing::SizeIs(5));
+    renderAs(Facade::GEOTIFF_TILES, 0.2, false);
+    EXPECT_EQ(listFolder(), expected);
     context.checksBeforeAbort = 1L << 60;
-    writeText(folder / "mine.tif", "older than the mosaics");
-    fs::last_write_time(folder / "mine.tif",
-                        fs::file_time_type::clock::now() - std::chrono::hours(24));
-    fs::rename(folder / "mine.tif", folder / "out/Mosaic_001.tif");
-    renderAs("Minnesota", Facade::GEOTIFF_TILES);
-    EXPECT_THAT(listFolder(), testing::ElementsAre("Mosaic_000/Tile_00_00.tif", "Mosaic_001.tif",
-                                                   "Mosaic_001/Tile_07_00.tif"));
+    renderAs(Facade::GEOTIFF_TILES, 0.2, false);
+    expected.erase("Mosaic_000/Tile_01_00.tif");
+    EXPECT_EQ(listFolder(), expected);
+
+    clusters[0].georegistered = false;  // so that an overlay would show the mosaic where it was
+    renderAs(Facade::SIMPLE_KML, 0.2, false);
+    expected.erase("Mosaic_000.kml");
+    EXPECT_EQ(listFolder(), expected);
 }
 
 TEST_F(OutputStagesTest, MetadataGivesEachCameraAndItsFootprint) {
