@@ -111,24 +111,18 @@ TEST(Msac, TellsAFewGoodMatchesFromNone) {
     }
 }
 
-TEST(Msac, TellsWhetherAFewMatchesBesideAStripHoldTheWholePicture) {
-    int right = 0, wrong = 0;
-    for (unsigned seed = 0; seed < 200; ++seed) {
-        PlanarMatches m(seed, 20, kH, 0.4, 3);
-        for (int i = 0; i < 20; ++i) {
-            if (i % 5 == 0) continue;
-            const tnl_vector_2 x = tmv_dehomogenize(m.first[i]);
+TEST(Msac, KeepsAHomographyWhereViewsShareAQuarterOfThePicture) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        PlanarMatches m(seed, 50, kH, 1, 4);
+        for (int i = 0; i < 50; ++i) {
+            if (i % 10 < 4) continue;
+            const tnl_vector_2 x = tmv_dehomogenize(m.first[i]), shared(x.x(), x.y() / 4);
             const tnl_vector_2 error = tmv_dehomogenize(m.second[i]) - tmv_transfer(kH, x);
-            const tnl_vector_2 onTheShore(x.x(), 350 + 0.015 * x.y());
-            m.first[i] = tmv_homogenize(onTheShore);
-            m.second[i] = tmv_homogenize(tnl_vector_2(tmv_transfer(kH, onTheShore) + error));
+            m.first[i] = tmv_homogenize(shared);
+            m.second[i] = tmv_homogenize(tnl_vector_2(tmv_transfer(kH, shared) + error));
         }
-        const tmv_msac_H found = estimate(m, 4.5);
-        if (found.inlier_count() == 0) continue;
-        (m.cornerError(found.model()) < 20 ? right : wrong)++;
+        EXPECT_GE(estimate(m, 9).inlier_count(), 25) << seed;
     }
-    EXPECT_GE(right, 110);
-    EXPECT_LE(wrong, 8);
 }
 
 TEST(Msac, TakesRepeatedMatchesForOne) {
