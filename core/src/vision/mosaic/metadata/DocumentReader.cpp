@@ -5,6 +5,7 @@
 
 #include "core/src/base/text/TextScanner.h"
 #include "core/src/base/xml/Xerces.h"
+#include "core/src/vision/mosaic/metadata/Rotations.h"
 #include "quarnel/base/StringUtilities.h"
 #include "quarnel/gis/Geodesy.h"
 

@@ -2,7 +2,7 @@
 
 #include <xercesc/dom/DOMElement.hpp>
 
-#include "core/src/vision/mosaic/metadata/Elements.h"
+#include "quarnel/vision/metadata/Elements.h"
 
 namespace Metadata {
 

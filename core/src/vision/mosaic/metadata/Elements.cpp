@@ -1,4 +1,4 @@
-#include "core/src/vision/mosaic/metadata/Elements.h"
+#include "quarnel/vision/metadata/Elements.h"
 
 #include "core/src/base/text/Format.h"
 

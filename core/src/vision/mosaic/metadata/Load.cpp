@@ -7,9 +7,9 @@
 #include "core/src/base/files/File.h"
 #include "core/src/base/xml/Xerces.h"
 #include "core/src/vision/mosaic/metadata/DocumentReader.h"
-#include "core/src/vision/mosaic/metadata/Metadata.h"
 #include "core/src/vision/mosaic/metadata/Schema.h"
 #include "quarnel/base/StringUtilities.h"
+#include "quarnel/vision/metadata/Metadata.h"
 
 namespace Metadata {
 namespace {

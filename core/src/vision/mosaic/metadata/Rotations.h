@@ -1,17 +1,10 @@
 #pragma once
 
 #include "libs/numerics/tnl_matrix.h"
+#include "quarnel/vision/metadata/Values.h"
 
 // The three forms in which a document gives a rotation.
 namespace Metadata {
-
-/// a + b i + c j + d k.
-struct Quaternion {
-    double a = 1;
-    double b = 0;
-    double c = 0;
-    double d = 0;
-};
 
 /// In degrees: yaw about Z, then pitch about the new X, then roll about the newest Y.
 struct TaitBryanAngles {

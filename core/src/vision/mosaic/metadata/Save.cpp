@@ -1,8 +1,10 @@
 #include "core/src/base/files/File.h"
 #include "core/src/base/text/Format.h"
 #include "core/src/base/xml/Escape.h"
-#include "core/src/vision/mosaic/metadata/Metadata.h"
+#include "core/src/vision/mosaic/metadata/Rotations.h"
 #include "core/src/vision/mosaic/metadata/Schema.h"
+#include "libs/checks/Guarded.h"
+#include "quarnel/vision/metadata/Metadata.h"
 
 namespace Metadata {
 namespace {
@@ -187,8 +189,10 @@ std::shared_ptr<IMetadata> createMetadata() {
 }
 
 bool saveMetadata(const char* path, const std::shared_ptr<IMetadata>& document, int forms) {
-    return path && document &&
-           quarnel::files::writeAll(path, DocumentWriter(*document, forms).text());
+    return quarnel::checks::guarded([&] {
+        return path && document &&
+               quarnel::files::writeAll(path, DocumentWriter(*document, forms).text());
+    });
 }
 
 }  // namespace Metadata

@@ -5,13 +5,14 @@
 
 #include "core/src/base/files/File.h"
 #include "core/src/base/text/TextScanner.h"
-#include "core/src/vision/mosaic/metadata/Metadata.h"
+#include "core/src/vision/mosaic/metadata/Rotations.h"
 #include "core/src/vision/mosaic/still/files/ImageHeader.h"
 #include "core/src/vision/mosaic/still/input/ImageTagReader.h"
 #include "quarnel/base/ConversionUtilities.h"
 #include "quarnel/base/FileUtilities.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/gis/Geodesy.h"
+#include "quarnel/vision/metadata/Metadata.h"
 
 namespace quarnel::vision::sim {
 namespace {

@@ -6,11 +6,12 @@
 
 #include "core/src/base/files/File.h"
 #include "core/src/base/text/Format.h"
-#include "core/src/vision/mosaic/metadata/Metadata.h"
+#include "core/src/vision/mosaic/metadata/Rotations.h"
 #include "core/src/vision/mosaic/still/output/Ground.h"
 #include "core/src/vision/mosaic/still/output/OutputNames.h"
 #include "libs/multiview/camera_matrix.h"
 #include "quarnel/base/ConversionUtilities.h"
+#include "quarnel/vision/metadata/Metadata.h"
 
 namespace quarnel::vision::sim {
 namespace {

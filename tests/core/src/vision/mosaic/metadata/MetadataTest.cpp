@@ -1,4 +1,4 @@
-#include "core/src/vision/mosaic/metadata/Metadata.h"
+#include "quarnel/vision/metadata/Metadata.h"
 
 #include <gmock/gmock.h>
 
@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "core/src/base/text/Format.h"
+#include "core/src/vision/mosaic/metadata/Rotations.h"
 #include "core/src/vision/mosaic/metadata/Schema.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/Process.h"

@@ -5,13 +5,13 @@
 #include <sstream>
 #include <thread>
 
-#include "core/src/vision/mosaic/metadata/Metadata.h"
 #include "quarnel/base/Assert.h"
 #include "quarnel/base/LogWriter.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/base/System.h"
 #include "quarnel/gis/FourCorners.h"
 #include "quarnel/vision/StillImageMosaickerListener.h"
+#include "quarnel/vision/metadata/Metadata.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/TemporaryDirectory.h"

@@ -6,11 +6,11 @@
 #include <sstream>
 
 #include "core/src/base/text/Format.h"
-#include "core/src/vision/mosaic/metadata/Metadata.h"
 #include "core/src/vision/mosaic/still/files/ImageHeader.h"
 #include "core/src/vision/mosaic/still/files/PngWriter.h"
 #include "core/src/vision/mosaic/still/files/TiffWriter.h"
 #include "core/src/vision/mosaic/still/input/ImageTagReader.h"
+#include "quarnel/vision/metadata/Metadata.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/photos/Photographs.h"

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <set>
 
-#include "core/src/vision/mosaic/metadata/Metadata.h"
+#include "core/src/vision/mosaic/metadata/Rotations.h"
 #include "core/src/vision/mosaic/still/files/ImageFile.h"
 #include "core/src/vision/mosaic/still/input/ImageInput.h"
 #include "core/src/vision/mosaic/still/output/MetadataStage.h"
@@ -14,6 +14,7 @@
 #include "core/src/vision/mosaic/still/output/RenderStage.h"
 #include "quarnel/gis/Geodesy.h"
 #include "quarnel/image/Image.h"
+#include "quarnel/vision/metadata/Metadata.h"
 #include "tests/support/Files.h"
 #include "tests/support/Process.h"
 #include "tests/support/survey/Survey.h"

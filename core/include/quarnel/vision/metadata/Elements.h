@@ -1,12 +1,12 @@
 #pragma once
 
-#include "core/src/vision/mosaic/metadata/ElementBase.h"
-#include "core/src/vision/mosaic/metadata/Values.h"
+#include "quarnel/vision/metadata/ElementBase.h"
+#include "quarnel/vision/metadata/Values.h"
 
 // The tree of an image-metadata document. One thread uses it at a time.
 namespace Metadata {
 
-class ITimeStamp : public ElementBase {
+class QUARNEL_API ITimeStamp : public ElementBase {
 public:
     IDate* getDate() { return access(_date); }
     ITime* getTime() { return access(_time); }
@@ -22,7 +22,7 @@ private:
 };
 
 /// Unrotated, a sensor looks north with the top of its image up, and a platform heads north.
-class IPose : public ElementBase {
+class QUARNEL_API IPose : public ElementBase {
 public:
     ILocation* getLocation() { return access(_location); }
     IOrientation* getOrientation() { return access(_orientation); }
@@ -41,7 +41,7 @@ private:
 };
 
 /// Where the rays of the image's corners meet the ground.
-class IFourCorners : public ElementBase {
+class QUARNEL_API IFourCorners : public ElementBase {
 public:
     ILocation* getTopLeft() { return access(_topLeft); }
     ILocation* getTopRight() { return access(_topRight); }
@@ -57,7 +57,7 @@ private:
 };
 
 /// Points of the image with their places on the ground. One that lacks either is not saved.
-class ITiePointSet : public ElementBase {
+class QUARNEL_API ITiePointSet : public ElementBase {
 public:
     IImageCoord* getImageCoord(int index) { return access(_imageCoords, index); }
     ILocation* getLocation(int index) { return access(_locations, index); }
@@ -71,7 +71,7 @@ private:
     std::vector<Child<ILocation>> _locations;
 };
 
-class IGeoRegistration : public ElementBase {
+class QUARNEL_API IGeoRegistration : public ElementBase {
 public:
     ISlantRange* getSlantRange() { return access(_slantRange); }
     ILocation* getImageCenter() { return access(_imageCenter); }
@@ -88,7 +88,7 @@ private:
     Child<ITiePointSet> _tiePoints;
 };
 
-class IImage : public ElementBase {
+class QUARNEL_API IImage : public ElementBase {
 public:
     std::string getId() const { return _id; }
     void setId(const std::string& id) { _id = id; }
@@ -116,7 +116,7 @@ private:
 };
 
 /// A document: a list of images, whose empty entries are counted but not saved.
-class IMetadata : public ElementBase {
+class QUARNEL_API IMetadata : public ElementBase {
 public:
     int getNumberOfImages() const { return static_cast<int>(_images.size()); }
     /// New entries are empty.

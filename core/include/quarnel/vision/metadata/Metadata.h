@@ -2,12 +2,12 @@
 
 #include <memory>
 
-#include "core/src/vision/mosaic/metadata/Elements.h"
+#include "quarnel/vision/metadata/Elements.h"
 
 // Image-metadata XML: the time, lens, pose and ground registration of images.
 namespace Metadata {
 
-class IErrorHandler {
+class QUARNEL_API IErrorHandler {
 public:
     virtual void warning(const char* message) = 0;
     virtual void error(const char* message) = 0;
@@ -20,14 +20,15 @@ protected:
 enum RotationFormEnum : int { QUATERNION = 4, ROTATION_MATRIX = 8, TAIT_BRYAN_ANGLES = 16 };
 
 /// An empty document, whose getters create what they are asked for.
-std::shared_ptr<IMetadata> createMetadata();
+QUARNEL_API std::shared_ptr<IMetadata> createMetadata();
 
 /// Reads a local file, and nothing that it refers to. Null, with a report to `handler`, unless it
 /// is valid. Several threads may load at once.
-std::shared_ptr<IMetadata> loadMetadata(const char* path, IErrorHandler* handler = nullptr);
+QUARNEL_API std::shared_ptr<IMetadata> loadMetadata(const char* path,
+                                                    IErrorHandler* handler = nullptr);
 
 /// False without a document, or unless all of it was written.
-bool saveMetadata(const char* path, const std::shared_ptr<IMetadata>& document,
-                  int forms = QUATERNION);
+QUARNEL_API bool saveMetadata(const char* path, const std::shared_ptr<IMetadata>& document,
+                              int forms = QUATERNION);
 
 }  // namespace Metadata

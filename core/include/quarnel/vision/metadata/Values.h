@@ -5,12 +5,12 @@
 #include <utility>
 #include <vector>
 
-#include "core/src/vision/mosaic/metadata/Rotations.h"
+#include "quarnel/Export.h"
 
 // The leaves of an image-metadata document.
 namespace Metadata {
 
-class IDate {
+class QUARNEL_API IDate {
 public:
     int getYear() const { return _year; }
     int getMonth() const { return _month; }
@@ -27,7 +27,7 @@ private:
     int _day = 1;
 };
 
-class ITime {
+class QUARNEL_API ITime {
 public:
     int getHours() const { return _hours; }
     int getMinutes() const { return _minutes; }
@@ -48,7 +48,7 @@ private:
 };
 
 /// In pixels.
-class IImageDimensions {
+class QUARNEL_API IImageDimensions {
 public:
     int getWidth() const { return _width; }
     int getHeight() const { return _height; }
@@ -60,7 +60,7 @@ private:
     int _height = 0;
 };
 
-class IFieldOfView {
+class QUARNEL_API IFieldOfView {
 public:
     double getWidthDegrees() const { return _width; }
     double getHeightDegrees() const { return _height; }
@@ -73,7 +73,7 @@ private:
 };
 
 /// What the parameters mean is up to the model that is named.
-class ILensModel {
+class QUARNEL_API ILensModel {
 public:
     using Parameter = std::pair<std::string, double>;
 
@@ -92,7 +92,7 @@ private:
     std::vector<Parameter> _parameters;
 };
 
-class ISlantRange {
+class QUARNEL_API ISlantRange {
 public:
     double getMeters() const { return _meters; }
     void setMeters(double meters) { _meters = meters; }
@@ -102,7 +102,7 @@ private:
 };
 
 /// In pixels; the centre of the top-left pixel is (0.5, 0.5).
-class IImageCoord {
+class QUARNEL_API IImageCoord {
 public:
     double getX() const { return _x; }
     double getY() const { return _y; }
@@ -125,7 +125,7 @@ struct LatLonAlt {
     double altitude = 0;
 };
 
-class ILocation {
+class QUARNEL_API ILocation {
 public:
     double getLatitude() const { return _coordinates.latitude; }
     double getLongitude() const { return _coordinates.longitude; }
@@ -140,8 +140,16 @@ private:
     LatLonAlt _coordinates;
 };
 
+/// a + b i + c j + d k.
+struct Quaternion {
+    double a = 1;
+    double b = 0;
+    double c = 0;
+    double d = 0;
+};
+
 /// The identity in the global frame, until it is set.
-class IOrientation {
+class QUARNEL_API IOrientation {
 public:
     enum RefFrameEnum : int {
         LOCAL = 0,   ///< East, north and up at the sensor.

@@ -4,12 +4,14 @@
 #include <memory>
 #include <vector>
 
+#include "quarnel/Export.h"
+
 namespace Metadata {
 
 class DocumentWriter;
 
 /// An element that owns others. Pointers to them stay valid for as long as it holds them.
-class ElementBase {
+class QUARNEL_API ElementBase {
 public:
     virtual ~ElementBase() = default;
 
