@@ -96,9 +96,9 @@ public:
     virtual void setMetadataDB(const IMetadataDB* database) = 0;
     /// From 0, which trusts the metadata alone, to just under 1, which trusts the registrations.
     virtual void setFittingCoefficient(double coefficient) = 0;
-    /// Corners are interpolated between records that are at most so far apart, which is for ever by
-    /// default. Key frames that lie so close to a record, but not between two, are placed by their
-    /// registrations. The others are left out.
+    /// Corners are interpolated between records that are at most so far apart. By default, and
+    /// where all are further apart, there is no limit. Key frames that lie so close to a record,
+    /// but not between two, are placed by their registrations. The others are left out.
     virtual void setLongestGap(Ticks gap) = 0;
     /// Lets the records be late, as they often are. By default they are taken to be on time.
     virtual void setTicksPerSecond(unsigned int ticks) = 0;

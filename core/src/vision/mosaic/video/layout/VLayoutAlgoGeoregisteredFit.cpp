@@ -43,6 +43,16 @@ bool isOnePoint(const FrameCornerRecord& sample) {
     return north == south && west == east;
 }
 
+/// Whether any two records are so close that longer gaps between others are pauses.
+bool hasRecordsWithin(const IMetadataDB& database, Ticks gap) {
+    for (int i = 1; i < database.getCount(); ++i) {
+        const Ticks step = database.getCornerRecord(i)->getTimestamp() -
+                           database.getCornerRecord(i - 1)->getTimestamp();
+        if (step > 0 && step <= gap) return true;
+    }
+    return false;
+}
+
 /// The complete samples from the last one at or before `first` to the first at or after `last`.
 Samples gatherSamples(const IMetadataDB& database, Ticks first, Ticks last) {
     int index = 0;
@@ -194,13 +204,15 @@ private:
         CornerTrack track;
         BuildCornerTracks(origin.getLatitude(), origin.getLongitude(), samples, track);
 
+        const Ticks longestGap =
+            hasRecordsWithin(*_metadataDB, _longestGap) ? _longestGap : kNoLimit;
         Seeds seeds;
         std::vector<bool> isNear;
         for (const Ticks timestamp : segment.GetTimestamps()) {
             if (takeAbort()) return EAborted;
             const Surroundings records(track, timestamp);
-            seeds.push_back(records.areWithin(_longestGap) ? seedFrom(track, timestamp, frameRect())
-                                                           : std::nullopt);
+            seeds.push_back(records.areWithin(longestGap) ? seedFrom(track, timestamp, frameRect())
+                                                          : std::nullopt);
             isNear.push_back(_longestGap != kNoLimit && records.reachWithin(_longestGap));
         }
         spreadSeeds(segment, isNear, seeds);

@@ -652,6 +652,13 @@ TEST_P(GeoregisteredLayout, PlacesKeyFramesInAPauseByTheirNeighbours) {
     EXPECT_NEAR(step.x(), 60, 0.5);  // degrees are not equally long both ways
 }
 
+TEST_P(GeoregisteredLayout, TakesNoPausesForRecordsThatAreAlwaysRare) {
+    for (const Ticks time : {950, 1210, 1390}) addSample(time);
+    algorithm->setLongestGap(60);
+    ASSERT_EQ(run(), ESuccess);
+    EXPECT_EQ(layoutOf(*algorithm, 0).GetTimestamps().size(), 5);
+}
+
 INSTANTIATE_TEST_SUITE_P(AlsoAtTheAntimeridian, GeoregisteredLayout, testing::Values(20, 179.998));
 
 }  // namespace
