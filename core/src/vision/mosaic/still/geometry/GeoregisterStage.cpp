@@ -35,6 +35,9 @@ constexpr double kInlierErrors = 4;
 /// errors of more fixes even out.
 constexpr double kLeastSpread = 5;
 
+/// The errors of fewer fixes may agree by chance.
+constexpr std::size_t kFewestToShowErrors = 6;
+
 /// The error of a mosaic's place that is worth a warning, as a share of the flying height.
 constexpr double kVisibleError = 0.02;
 
@@ -131,8 +134,9 @@ Placement fitToPositions(const ClusterGeometry& geometry, std::span<const Fix> f
         variance += errors[i] * errors[i] / estimator.inlier_count();
     }
     const double evened = std::min(1.0, 2 / std::sqrt(static_cast<double>(inliers.size())));
-    const double error = std::max(evened * std::sqrt(variance), kLeastFixError);
-    tnl_require(tmv_spread_of(fitted).radius > kLeastSpread * error);
+    const double spread = tmv_spread_of(fitted).radius;
+    tnl_require(spread > kLeastSpread * evened * std::sqrt(variance));
+    tnl_require(inliers.size() >= kFewestToShowErrors || spread > kLeastFixError);
     return {tnl_matrix_4x4{{S(0, 0), S(0, 1), 0, S(0, 2)},
                            {S(1, 0), S(1, 1), 0, S(1, 2)},
                            {0, 0, scale, lift},

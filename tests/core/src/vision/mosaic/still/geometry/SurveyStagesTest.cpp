@@ -357,6 +357,26 @@ TEST_F(SurveyStages, MissingAndWildPositionsDoNotMoveTheMosaic) {
     EXPECT_EQ(georegisterMosaics(job), Facade::NO_GPS_METADATA);
 }
 
+TEST_F(SurveyStages, ExactPositionsPlaceASiteOfAnySize) {
+    constexpr double kScale = 0.02;
+    using test::Survey;
+    for (ImageMetadata& record : results.images.records) {
+        const auto shrink = [](double& value, double middle) {
+            value = middle + kScale * (value - middle);
+        };
+        shrink(record.latitude, Survey::kLatitude);
+        shrink(record.longitude, Survey::kLongitude);
+        shrink(record.altitude, Survey::kAltitude);
+    }
+    georegister();
+    ASSERT_TRUE(cluster().georegistered) << context.problems;
+    const auto centreOf = [&](int place) {
+        return tmv_dehomogenize(tmv_P_centre(cluster().geometry.cameras[place]));
+    };
+    const double distance = (survey().views[0].position - survey().views[11].position).norm();
+    EXPECT_NEAR((centreOf(0) - centreOf(11)).norm() / distance, kScale, 0.01 * kScale);
+}
+
 TEST_F(SurveyStages, AnotherFlightsAltitudesDoNotTiltTheMosaic) {
     const std::vector<ImageMetadata> placed = results.images.records;
     for (const double shift : {3.0, -3.0}) {
