@@ -23,6 +23,7 @@ std::optional<std::string> FindCapture(const VImageFileSpec& file,
         return IsExistingFile(path) &&
                (file.CaptureId == 0 || file.CaptureId == IdentifyCapture(path));
     };
+    if (isImported(file.FileSpec)) return file.FileSpec;
     if (IsExistingFile(referencePath)) {
         std::string stored = file.FileSpec;
         std::ranges::replace(stored, '\\', '/');
@@ -36,7 +37,7 @@ std::optional<std::string> FindCapture(const VImageFileSpec& file,
             }
         }
     }
-    return isImported(file.FileSpec) ? std::optional(file.FileSpec) : std::nullopt;
+    return std::nullopt;
 }
 
 std::string Quoted(const std::string& path) {

@@ -12,9 +12,9 @@ namespace Fenra::CapturePaths {
 /// False for a directory, and for whatever cannot be examined.
 bool IsExistingFile(const std::string& path);
 
-/// The file that a camera's pictures were imported from. It is looked for in the folder of the
-/// file `referencePath`, by its name and then below that with more and more of its old folders, and
-/// last where it was. Another capture of the same name is passed over.
+/// The file that a camera's pictures were imported from. Where it has gone, it is looked for in the
+/// folder of the file `referencePath`, by its name and then below that with more and more of its
+/// old folders. Another capture of the same name is passed over.
 std::optional<std::string> FindCapture(const VImageFileSpec& file,
                                        const std::string& referencePath);
 

@@ -90,18 +90,18 @@ TEST_F(RecordedProject, ACaptureIsToldFromOthersOfItsName) {
     std::filesystem::copy(PathOf(kRight), folder / "left.vesk");
     auto& files = database->GetImageFileSpecs();
     const std::uint32_t id = IdentifyCapture(PathOf(kLeft));
-    const auto resolve = [&](const std::string& stored) {
-        files.edit(kLeft, {stored, false, 3, id});
+    const auto resolve = [&](const std::string& stored, std::uint32_t captureId) {
+        files.edit(kLeft, {stored, false, 3, captureId});
         DataManagerUtils::ResolveImageFilePaths(database, folder / "p.fenra");
         return files.values().at(0).FileSpec;
     };
-    EXPECT_EQ(resolve(PathOf(kLeft)), PathOf(kLeft));
-    EXPECT_EQ(resolve(folder / "left.vesk"), folder / "left.vesk");
+    EXPECT_EQ(resolve(PathOf(kLeft), 0), PathOf(kLeft));
+    EXPECT_EQ(resolve(folder / "left.vesk", id), folder / "left.vesk");
     EXPECT_TRUE(manager->GetImage(Frame(0), kLeft).empty());
     EXPECT_THAT(log.texts(), Contains(HasSubstr("may hold another")));
 
     std::filesystem::copy(PathOf(kLeft), folder / "takes/left.vesk");
-    EXPECT_EQ(resolve("/gone/takes/left.vesk"), folder / "takes/left.vesk");
+    EXPECT_EQ(resolve("/gone/takes/left.vesk", id), folder / "takes/left.vesk");
     EXPECT_FALSE(manager->GetImage(Frame(0), kLeft).empty());
 }
 
