@@ -265,12 +265,12 @@ void WarnOfOtherMarkers(const VDataManager& project, FrameId romFrame, int frame
                   kTitle, 100 * change);
 }
 
-/// The cameras stay where they were calibrated, but for a few tenths of a millimetre. One that has
-/// left its place was not held there by the brim, and an XCP file that lists the cameras in another
-/// order displaces at least two. The others can do without a single one, as after a knock.
+/// A camera that sees half of the brim is where that has it, also after a knock. The others stay
+/// where they were calibrated, but for a few tenths of a millimetre, or some millimetres where they
+/// see a little of the brim. An XCP file that lists the cameras in another order displaces at least
+/// two, and the take can do without a single one.
 bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataManager& rom,
                        int romFrameIndex, const TSensorMap& sensors) {
-    constexpr double kFurthest = 10;  // millimetres
     const FrameId frame = project.FrameIdFromIndex(frameIndex);
     const std::vector<PointId> brim = project.GetPointsOfMotionGroup(BrimMotionGroupId);
     int displaced = 0;
@@ -280,15 +280,17 @@ bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataM
         rom.FindCameraPose(theirs, GlobalStructureId, rom.FrameIdFromIndex(romFrameIndex),
                            calibrated.R, calibrated.t);
         project.FindCameraPose(ours, GlobalStructureId, frame, found.R, found.t);
-        const auto isFound = [&, sensor = ours](PointId point) {
+        const std::size_t seen = std::ranges::count_if(brim, [&, sensor = ours](PointId point) {
             return project.HasTrackData(point, frame, sensor);
-        };
-        if (Distance(calibrated.t, found.t) > kFurthest) {
+        });
+        if (seen > 0 && 2 * seen >= brim.size()) continue;
+        const double furthest = seen > 0 ? 5 : 2;  // millimetres
+        if (Distance(calibrated.t, found.t) > furthest) {
             ++displaced;
             VANTRACE_WARN("Fenra",
                           "%s | Camera [%s] is not where its calibration has it in frame [%d].",
                           kTitle, project.GetSensorName(ours), frameIndex);
-        } else if (std::ranges::none_of(brim, isFound)) {
+        } else if (seen == 0) {
             VANTRACE_WARN("Fenra", "%s | Camera [%s] does not see the brim in frame [%d].", kTitle,
                           project.GetSensorName(ours), frameIndex);
         }
@@ -319,9 +321,8 @@ bool InitializeFromROM(const std::shared_ptr<VDataManager>& project, tmv_progres
         const bool isPlaced =
             frame.CopyFromROM(brimOnly) &&
             TrackOnto(project, frame.GetId(), sequenceFrameIndex, progress.sub_progress(0, 1)) &&
-            HaveFoundPoints(*project, sequenceFrameIndex, BrimMotionGroupId, "brim") &&
-            (brimOnly ||
-             HaveFoundPoints(*project, sequenceFrameIndex, FaceMotionGroupId, "face")) &&
+            (brimOnly ? HaveFoundPoints(*project, sequenceFrameIndex, BrimMotionGroupId, "brim")
+                      : HaveFoundPoints(*project, sequenceFrameIndex, FaceMotionGroupId, "face")) &&
             AreCamerasInPlace(*project, sequenceFrameIndex, rom, romFrameIndex, sensors);
         if (isPlaced) WarnOfOtherMarkers(*project, frame.GetId(), sequenceFrameIndex);
         return isPlaced;

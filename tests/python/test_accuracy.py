@@ -51,12 +51,19 @@ class Accuracy(harness.TestCase):
             capture_session.process(rig.record(folder, "take", frames=1), rom, folder)
         self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 1)
 
-    def test_a_camera_that_was_knocked_is_found_by_the_brim(self):
+    def test_cameras_that_were_knocked_are_found_by_the_brim(self):
         folder, rig = self.folder / "knocked", Rig()
         folder.mkdir()
-        camera, turn = rig.cameras[1], Rotation.from_euler("y", -1, degrees=True)
-        camera.position = camera.position + [2, -2, 1]
-        camera.rotation = turn.as_matrix() @ camera.rotation
+        turn = Rotation.from_euler("y", -1, degrees=True)
+        for camera in rig.cameras[:2]:
+            camera.position = camera.position + [7, -7, 3]
+            camera.rotation = turn.as_matrix() @ camera.rotation
+        capture_session.process(rig.record(folder, "take", frames=1), self.rom, folder)
+        self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 0.5)
+
+    def test_the_pictures_need_not_show_the_brim(self):
+        folder, rig = self.folder / "bare", Rig(brim=np.empty((0, 3)))
+        folder.mkdir()
         capture_session.process(rig.record(folder, "take", frames=1), self.rom, folder)
         self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 0.5)
 

@@ -282,8 +282,9 @@ TEST_F(RangeOfMotion, IsCopiedInOneUndoStepOrNotAtAll) {
         EXPECT_EQ(database.undo_stack().size(), history);
     }
 
-    for (const auto& [firstHiddenRow, message] :
-         {std::pair(410, "Only [0] of [1] face points"), {0, "Only [0] of [2] brim points"}}) {
+    for (const auto& [firstHiddenRow, brimOnly, message] :
+         {std::tuple(410, false, "Only [0] of [1] face points"),
+          {0, true, "Only [0] of [2] brim points"}}) {
         for (const SensorId sensor : project->GetSensorIds()) {
             const TImageId image{project->FrameIdFromIndex(0), sensor};
             ByteImage picture = project->GetImage(image.Frame, sensor).clone();
@@ -292,7 +293,7 @@ TEST_F(RangeOfMotion, IsCopiedInOneUndoStepOrNotAtAll) {
             }
             project->SetImage(image, picture);
         }
-        EXPECT_FALSE(InitializeFromROM(project, &silent, false));
+        EXPECT_FALSE(InitializeFromROM(project, &silent, brimOnly));
         ExpectLogged(message);
         EXPECT_EQ(project->GetPointCount(), 0u);
     }
