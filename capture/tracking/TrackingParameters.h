@@ -21,7 +21,7 @@ struct VTrackingParameters {
     bool RemoveOutliers2D = true;
     double OutlierRemovalThreshold2D = 5;  ///< In pixels.
     bool RemoveOutliers3D = true;
-    double OutlierRemovalThreshold3D = 3;  ///< In millimetres.
+    double OutlierRemovalThreshold3D = 5;  ///< In millimetres.
     bool AllowSingleSensorTracking = true;
     double SingleSensorTrackingThreshold = 0.75;  ///< From the sensor's ray, in millimetres.
     double BlobSizeDifferenceThreshold = 0.75;    ///< 0 for equal sizes only, 1 for any.

@@ -246,7 +246,7 @@ std::span<const VDefinition> Definitions() {
          "Max Allowed 2D Projection Error (pixels)"},
         {"TrackingParameters.RemoveOutliers3D", true, kProject, kShown, {}, "Remove Bad 3D Points"},
         {"TrackingParameters.OutlierRemovalThreshold3D",
-         3.0,
+         5.0,
          kProject,
          kShown,
          {0, 100, 1},
