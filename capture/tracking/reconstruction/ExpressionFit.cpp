@@ -215,7 +215,9 @@ VBend Bend(const Eigen::MatrixXd& face, const Eigen::MatrixXd& places, double no
     const Eigen::MatrixXd distances = SquaredDistances(bent, places);
     const double misses =
         countMisses(distances.rowwise().minCoeff()) + countMisses(distances.colwise().minCoeff());
-    const double bending = forces.cwiseProduct(pull * forces).sum() / squaredSpacing;
+    // Bending onto others' places spares misses too, the more of these there are for each marker.
+    const double bending =
+        forces.cwiseProduct(pull * forces).sum() / squaredSpacing * places.cols() / face.cols();
     return {bent, noPartner, misses + kCostOfBending * bending};
 }
 

@@ -50,9 +50,10 @@ TEST(ExpressionFit, FollowsMarkersPastTheirNeighbours) {
     struct VCase {
         int columnsInSight;
         double opening, lips;  // over how many millimetres the jaw's drop begins at the mouth
+        int labelled;          // one marker of how many
     };
-    for (const auto& [columnsInSight, opening, lips] :
-         {VCase{10, 18, 30}, VCase{9, 6, 30}, VCase{10, 24, 10}}) {
+    for (const auto& [columnsInSight, opening, lips, labelled] :
+         {VCase{10, 18, 30, 1}, {9, 6, 30, 1}, {10, 24, 10, 1}, {10, 6, 30, 4}}) {
         std::vector<TVector3> face, expected, places{{35, 60, 4}};
         for (int row = 0; row < 12; ++row) {
             for (int column = 0; column < 10; ++column) {
@@ -60,10 +61,13 @@ TEST(ExpressionFit, FollowsMarkersPastTheirNeighbours) {
                 const double x = 10 * column + 5 * (row % 2) + jitter, y = 9 * row - jitter;
                 const double reach = x > 20 && x < 75 ? lips : 30;
                 const double jaw = opening * std::clamp((y - 50) / reach, 0.0, 1.0);
-                face.push_back({x, y, -x * x / 150});
-                expected.push_back({x, y + jaw, face.back()[2] - jaw / 3});
+                const double z = -x * x / 150;
+                const TVector3 place{x, y + jaw, z - jaw / 3};
                 const bool isHidden = (column == 3 && row == 4) || column >= columnsInSight;
-                if (!isHidden) places.push_back(expected.back());
+                if (!isHidden) places.push_back(place);
+                if ((10 * row + column) % labelled != 0) continue;
+                face.push_back({x, y, z});
+                expected.push_back(place);
             }
         }
         const std::vector<TVector3> bent = BendOnto(face, places);
