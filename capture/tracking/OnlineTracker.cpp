@@ -135,7 +135,7 @@ bool VOnlineTracker::Track(tmv_progress i_Progress, int i_StartFrameIndex, int i
         pass.m_IsSecondPass = true;
         isComplete =
             TrackForwards(i_Progress.sub_progress(kShareOfFirstPass, 1), pass, 1, end - begin);
-        WarnOfConfusedMarkers(*m_DataManager, reference, tracked);
+        WarnOfConfusedMarkers(*m_DataManager, m_Pictures, reference, tracked);
     }
     m_Pictures.Report(*m_DataManager, "Tracking");
     if (isComplete && !i_SourceFrame) {  // Who starts from a ROM counts the markers.

@@ -183,11 +183,14 @@ bool HasKnockedCamera(const VDataManager& project, FrameId reference, FrameId pr
     });
 }
 
-void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference,
-                           const std::vector<FrameId>& frames) {
+void WarnOfConfusedMarkers(const VDataManager& project, const VMissingPictures& pictures,
+                           FrameId reference, const std::vector<FrameId>& frames) {
     const double spacing = FindSpacing(ListFace(project, reference, /*onlyLost=*/false));
-    const auto first = std::ranges::find_if(
-        frames, [&](FrameId frame) { return AreMarkersConfused(project, frame, spacing); });
+    const auto first = std::ranges::find_if(frames, [&](FrameId frame) {
+        const auto isMissing = [&](SensorId sensor) { return pictures.IsMissing({frame, sensor}); };
+        return std::ranges::none_of(project.GetSensorIds(), isMissing) &&
+               AreMarkersConfused(project, frame, spacing);
+    });
     if (first == frames.end()) return;
     VANTRACE_WARN("Fenra",
                   "Tracking | Markers were taken for their neighbours, first at frame [%d]. If the "

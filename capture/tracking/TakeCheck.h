@@ -22,9 +22,9 @@ bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sens
 bool HasKnockedCamera(const VDataManager& project, FrameId reference, FrameId previous,
                       FrameId frame, double searchDistance);
 
-/// Warns where markers were taken for their neighbours.
-void WarnOfConfusedMarkers(const VDataManager& project, FrameId reference,
-                           const std::vector<FrameId>& frames);
+/// Warns where markers were taken for their neighbours. Frames that lack a picture cannot tell.
+void WarnOfConfusedMarkers(const VDataManager& project, const VMissingPictures& pictures,
+                           FrameId reference, const std::vector<FrameId>& frames);
 
 /// False, with an error, where no frame shows any marker. Warns of cameras that show too few, in
 /// which the detector misses many, or which disagree on where they are.

@@ -4,6 +4,7 @@
 
 #include "capture/detection/BlobDetectorParameters.h"
 #include "capture/project/PropertyManager.h"
+#include "capture/tracking/TakeCheck.h"
 #include "tests/capture/tracking/SolvedTake.h"
 
 namespace Fenra {
@@ -226,6 +227,24 @@ TEST_F(OnlineTracker, WarnsWhereTheCamerasDisagreeOnTheMarkers) {
         EXPECT_TRUE(Tracker().Track({}, frame, 1));
         const auto isWarned = Contains(HasSubstr("The cameras disagree by ["));
         EXPECT_EQ(testing::Matches(isWarned)(log.texts()), noise > 0.5f);
+    }
+}
+
+TEST_F(OnlineTracker, WarnsOfMarkersTakenForNeighboursOnlyWhereAllPicturesAreThere) {
+    face.solve(*project, 1);
+    for (const int marker : {20, 21}) {
+        for (int camera = 0; camera < face.cameras; ++camera) {
+            project->RemoveTrackData(Point(marker), Sensor(camera), Frame(1));
+        }
+        project->GetDatabase()->GetPoints3D().edit(
+            {Frame(1), GlobalStructureId, Point(marker)},
+            {.Point = face.position(marker, 1), .Type = kPredictedPointType});
+    }
+    VMissingPictures pictures;
+    for (const bool isMissing : {false, true}) {
+        pictures.Count({Frame(1), Sensor(0)}, isMissing);
+        WarnOfConfusedMarkers(*project, pictures, Frame(0), {Frame(1)});
+        EXPECT_THAT(log.texts(), testing::ElementsAre(HasSubstr("taken for their neighbours")));
     }
 }
 
