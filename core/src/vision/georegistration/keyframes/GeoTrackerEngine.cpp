@@ -1,14 +1,11 @@
 #include "core/src/vision/georegistration/keyframes/GeoTrackerEngine.h"
 
-#include <Eigen/Cholesky>
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "core/src/gis/coordinates/Angles.h"
 #include "core/src/vision/georegistration/metadata/GeodesyUtils.h"
-#include "core/src/vision/georegistration/metadata/RobustWeights.h"
-#include "libs/multiview/tmv_homogeneous.h"
 
 namespace quarnel::vision {
 namespace {
@@ -28,10 +25,6 @@ constexpr double kUntilSmoothed = 0.5;
 constexpr double kLargestLevelling = 2;
 
 constexpr double kLeastGroundHeight = 1;
-
-/// Of the frame's width, and in seconds.
-constexpr double kScaleStep = 0.2, kLongestScaleStep = 2;
-constexpr double kLargestScaleError = 0.05;
 
 std::uint64_t timestampOf(const gis::CameraMetadata& md) {
     std::uint64_t time = 0;
@@ -336,78 +329,15 @@ bool GeoTrackerEngine::disagreesWithVideo(const Frame& frame) const {
            (!frame.run->usedTiePoints && cosine < std::cos(gis::toRadians(most)));
 }
 
-// From step to step the picture moves by a part of itself, or for some seconds.
-void GeoTrackerEngine::measureScale(const Frame& frame) {
-    std::optional<Landmark>& landmark = frame.run->landmark;
-    std::optional<tnl_vector_2> tracked;
-    const double leastWay = kScaleStep * _settings.frameWidth;
-    if (landmark) {
-        const int frames = frame.frameIndex - landmark->frameIndex;
-        if (frames % std::max(1, _settings.framesIn(kBetweenComparisons)) != 0) return;
-        tracked = trackMiddle(landmark->frameIndex, frame.frameIndex);
-        const bool isLongAgo = frames / _settings.frameRate >= kLongestScaleStep;
-        if (tracked && tracked->norm() < leastWay && !isLongAgo) return;
-    }
-    const std::optional<DecomposedP> received = cameraOf(frame.metadata);
-    gis::GeoCoordinate centre;
-    if (!received || frame.skipped || !frame.isLocated || !_corners->update(frame.metadata) ||
-        !_corners->getLocation(centre, gis::FourCorners::CENTER)) {
-        return landmark.reset();
-    }
-    if (tracked && tracked->norm() < 2 * leastWay) {
-        const tmv_camera camera = CameraUtils::ComposeP(received->K, received->R, received->C);
-        const tnl_vector_2 middle(_settings.frameWidth / 2.0, _settings.frameHeight / 2.0);
-        frame.run->scale.add(*tracked, tmv_project(camera, landmark->ground) - middle);
-    } else {
-        frame.run->scale.startStretch();
-    }
-    landmark = {frame.frameIndex, toVector(_corners->getGeodesy()->convertGeodeticToECEF(
-                                      centre, _corners->getVerticalDatum()))};
-}
-
-/// By how many pixels the middle of a frame has moved in another, as the tracks around it tell.
-std::optional<tnl_vector_2> GeoTrackerEngine::trackMiddle(int from, int to) const {
-    std::vector<Tessel::TrackPoint> before, now;
-    _trackSet->getMatches(from, to, SFMEngine::kMinTrackLength, before, now);
-    if (std::ssize(now) < _settings.minSharedTracks) return std::nullopt;
-    Eigen::MatrixX3d places(now.size(), 3);
-    Eigen::MatrixX2d ways(now.size(), 2);
-    for (std::size_t i = 0; i < now.size(); ++i) {
-        places.row(i) << 1, before[i].x - _settings.frameWidth / 2.0,
-            before[i].y - _settings.frameHeight / 2.0;
-        ways.row(i) << now[i].x - before[i].x, now[i].y - before[i].y;
-    }
-    Eigen::VectorXd weights = Eigen::VectorXd::Ones(now.size());
-    Eigen::Matrix<double, 3, 2> flow;
-    for (int round = 0; round < kRobustRounds; ++round) {
-        const Eigen::Matrix3Xd weighted = places.transpose() * weights.asDiagonal();
-        flow = (weighted * places).ldlt().solve(weighted * ways);
-        weights = robustWeights((ways - places * flow).rowwise().squaredNorm(), 1);
-    }
-    return flow.allFinite() ? std::optional<tnl_vector_2>(flow.row(0)) : std::nullopt;
-}
-
-// The flatter the view, the farther off is the ground that is seen through an error of the angles.
-bool GeoTrackerEngine::hasWrongScale(const Frame& frame) const {
-    double elevation = 0;
-    frame.metadata.getCameraElevationAngle(elevation);
-    const double byAngles =
-        gis::toRadians(_settings.elevationSigma) / std::abs(std::tan(gis::toRadians(elevation)));
-    return !frame.run->usedTiePoints &&
-           frame.run->scale.isOffByMoreThan(kLargestScaleError + byAngles);
-}
-
 void GeoTrackerEngine::finalise(Frame& frame) {
     if (std::exchange(frame.finalised, true)) return;
     smooth(frame);
-    measureScale(frame);
     const double delay = _settings.outputDelayFraction * _settings.windowSize;
     compareWithReceived(
         *frame.run, frame.run->optimal,
         frame.frameIndex / _settings.frameRate + std::min(delay, kLongestLookAhead));
     correct(frame, frame.run->optimalCorrection, true);
     if (disagreesWithVideo(frame)) _health.raise(HealthRecord::kAngleDiscrepancy);
-    if (hasWrongScale(frame)) _health.raise(HealthRecord::kFieldOfViewDiscrepancy);
     if (_corners->update(frame.outputMetadata)) _corners->get(frame.outputMetadata);
     _health.raise(HealthRecord::kNormal);
 }

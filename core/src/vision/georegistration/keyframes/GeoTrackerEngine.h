@@ -10,7 +10,6 @@
 #include "core/src/vision/georegistration/keyframes/Correction.h"
 #include "core/src/vision/georegistration/keyframes/HealthRecord.h"
 #include "core/src/vision/georegistration/keyframes/Levelling.h"
-#include "core/src/vision/georegistration/keyframes/ScaleMeter.h"
 #include "core/src/vision/georegistration/metadata/MetadataPrefilter.h"
 #include "core/src/vision/georegistration/structure/SFMEngine.h"
 
@@ -94,11 +93,6 @@ private:
         Levelling levelling;
         double next = 0;  ///< In seconds, by the frame rate.
     };
-    /// What the middle of an earlier frame showed, by the received metadata.
-    struct Landmark {
-        int frameIndex;
-        tnl_vector_3 ground;
-    };
     /// Frames that share one structure. It lasts until they have all been delivered.
     struct Run {
         SFMEngine sfm;
@@ -108,8 +102,6 @@ private:
         /// In the camera's axes.
         tnl_matrix_3x3 receivedBias = tnl_matrix_3x3::Identity();
         Correction lowLagCorrection, optimalCorrection;
-        ScaleMeter scale;
-        std::optional<Landmark> landmark;  ///< From which the scale is being measured.
     };
     struct Frame {
         int frameIndex;
@@ -152,9 +144,6 @@ private:
     void compareAgain();
     void compareWithReceived(Run& run, Comparison& comparison, double until);
     bool disagreesWithVideo(const Frame& frame) const;
-    void measureScale(const Frame& frame);
-    std::optional<tnl_vector_2> trackMiddle(int from, int to) const;
-    bool hasWrongScale(const Frame& frame) const;
     void finalise(Frame& frame);
     void advanceOutput(int lastIndex, bool deliver);
     void trimWindow();

@@ -277,19 +277,6 @@ INSTANTIATE_TEST_SUITE_P(, ScaleTest,
                                          std::tuple(1.2, 0, true), std::tuple(0.8, 0, true),
                                          std::tuple(1, 250, true)));
 
-TEST_F(GeoTrackerEngineTest, TellsThatTheFieldOfViewOfANarrowLensIsOffInSpiteOfNoise) {
-    std::normal_distribution<double> noise(0, 0.3);
-    std::minstd_rand random(1);
-    fly(200, [&](int, Pose& pose) {
-        pose.horizontalFOV *= 1.15;
-        pose.verticalFOV *= 1.15;
-        pose.azimuth += noise(random);
-        pose.elevation += noise(random);
-        return true;
-    });
-    EXPECT_THAT(health, Contains("Large FoV discrepancy compared to metadata"));
-}
-
 TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
     RaisedHills raised;
     geodesy.setDigitalElevationModel(&raised);
