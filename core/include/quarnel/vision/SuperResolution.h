@@ -63,8 +63,8 @@ public:
     /// From 0.1 to 10, and 1 at first. More gives less noise and less detail.
     bool setSmoothness(double smoothness);
     double getSmoothness() const;
-    /// The sigma of the blur to undo, in pixels of the result: from 0.5 to 2.5, and 1.25 at first.
-    /// Less is undone where that much would make the edges ring.
+    /// The sigma of the blur to undo, in pixels of the result: from 0.5 to 2.5. Until one is set it
+    /// is 1.25, of which less is undone where that much would make the edges ring.
     bool setDeblurRadius(double radius);
     double getDeblurRadius() const;
     /// Whether the output of the next runs goes through `ColorEnhancer`, as at first.

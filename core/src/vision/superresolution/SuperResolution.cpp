@@ -121,6 +121,7 @@ double SuperResolution::getSmoothness() const {
 bool SuperResolution::setDeblurRadius(double radius) {
     if (!isInitialized() || !(radius >= 0.5 && radius <= 2.5)) return false;
     _supplement->controls.deblurRadius = radius;
+    _supplement->controls.limitsRadius = false;
     return true;
 }
 

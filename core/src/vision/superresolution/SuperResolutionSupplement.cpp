@@ -308,7 +308,8 @@ bool SuperResolutionSupplement::getResult(Image& output, bool deblur, bool enhan
 
 tic_colour_image SuperResolutionSupplement::doDeblur() const {
     tic_grey_image luma = Luma(_superResolved);
-    DeblurWithoutRinging(controls.deblurRadius, controls.smoothness, luma);
+    const auto deblur = controls.limitsRadius ? DeblurWithoutRinging : DeblurToTheEdges;
+    deblur(controls.deblurRadius, controls.smoothness, luma);
     tic_colour_image deblurred = _superResolved.clone();
     ReplaceLuma(luma, deblurred);
 

@@ -29,6 +29,7 @@ public:
         std::atomic<bool> cancelled = false;
         std::atomic<double> smoothness = 1;
         std::atomic<double> deblurRadius = 1.25;
+        std::atomic<bool> limitsRadius = true;  ///< Until the caller sets one.
         std::atomic<unsigned int> maximumThreads = 4;
     } controls;
 

@@ -109,21 +109,25 @@ void Deblur(double radius, double smoothness, tic_grey_image& plane) {
     values.to_uchar(plane);
 }
 
+void DeblurToTheEdges(double radius, double smoothness, tic_grey_image& plane) {
+    const cv::Mat1b pixels = tic_ipp::mat(plane);
+    const int border = static_cast<int>(6 * radius + 1);
+    tic_grey_image framed(pixels.cols + 2 * border, pixels.rows + 2 * border);
+    cv::copyMakeBorder(pixels, tic_ipp::mat(framed), border, border, border, border,
+                       cv::BORDER_REFLECT_101);
+    Deblur(radius, smoothness, framed);
+    tic_ipp::mat(framed)({{border, border}, pixels.size()}).copyTo(pixels);
+}
+
 void DeblurWithoutRinging(double radius, double smoothness, tic_grey_image& plane) {
     constexpr double kLeastRadius = 0.5;
     constexpr double kPrecision = 0.03;
-    const cv::Mat1b blurred = tic_ipp::mat(plane).clone();
-    // What `Deblur` does to the edges stays in a mirrored frame.
-    const int border = static_cast<int>(6 * radius + 1);
-    const cv::Rect inside({border, border}, blurred.size());
+    const tic_grey_image blurred = plane.clone();
     const auto succeeds = [&](double tried) {
-        tic_grey_image framed(blurred.cols + 2 * border, blurred.rows + 2 * border);
-        cv::copyMakeBorder(blurred, tic_ipp::mat(framed), border, border, border, border,
-                           cv::BORDER_REFLECT_101);
-        Deblur(tried, smoothness, framed);
-        const cv::Mat1b sharpened = tic_ipp::mat(framed)(inside);
-        if (Rings(blurred, sharpened)) return false;
-        sharpened.copyTo(tic_ipp::mat(plane));
+        tic_grey_image sharpened = blurred.clone();
+        DeblurToTheEdges(tried, smoothness, sharpened);
+        if (Rings(tic_ipp::mat(blurred), tic_ipp::mat(sharpened))) return false;
+        plane = sharpened;
         return true;
     };
     if (succeeds(radius) || !succeeds(std::min(kLeastRadius, radius))) return;

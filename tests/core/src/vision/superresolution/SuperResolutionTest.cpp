@@ -100,9 +100,7 @@ TEST_F(SuperResolving, SixteenAliasedFramesBeatBicubicByADecibel) {
         double smoothness;
     } cases[] = {{"aero1.jpg", 1.25, 1.25, 1},
                  {"building.jpg", 1.25, 1.25, 1},
-                 {"astronaut.png", 0.5, 0.5, 0.3},
-                 {"aero1.jpg", 0.5, 1.25, 1},
-                 {"aero1.jpg", 0.5, 2.5, 1}};
+                 {"astronaut.png", 0.5, 0.5, 0.3}};
     region = {80, 72, {100, 96}};
     for (const auto& [photograph, blur, radius, smoothness] : cases) {
         const Scene scene(photograph, blur);
@@ -254,9 +252,12 @@ TEST_F(SuperResolving, TheResultCanBeFetchedWithOtherSettings) {
     ASSERT_TRUE(enhancer.enhance(other, whole, sharp, whole, 0.01, 0.99, 0.5, true));
     EXPECT_TRUE(pixelsOf(other) == pixelsOf(output));
 
-    ASSERT_TRUE(resolver.setDeblurRadius(2));
-    ASSERT_TRUE(resolver.getResult(other, true, false));
-    EXPECT_FALSE(pixelsOf(other) == pixelsOf(sharp));
+    const auto strengthOf = [&](double radius) {
+        EXPECT_TRUE(resolver.setDeblurRadius(radius));
+        EXPECT_TRUE(resolver.getResult(other, true, false));
+        return cv::norm(planes::view(other), planes::view(soft));
+    };
+    EXPECT_GT(strengthOf(2.5), 2 * strengthOf(1.25));
 
     reference = 5;
     EXPECT_EQ(enhance(), INVALID_REFERENCE_INDEX);
