@@ -15,8 +15,6 @@ namespace quarnel::vision {
 class QUARNEL_API ColorEnhancer {
 public:
     using Histogram = std::array<std::uint32_t, 256>;
-    /// What becomes of each level.
-    using Curve = std::array<float, 256>;
 
     bool initialize();
     bool isInitialized() const { return _initialized; }
@@ -28,10 +26,8 @@ public:
     /// The fractions of the pixels, clamped to 0 ... 1, that fall below the new black and the new
     /// white must ascend. `targetLevel` is above 0, with 1 for white.
     ///
-    /// Without `updateHistograms` those of an earlier frame serve, as long as the size and the
-    /// channels stay the same. With it, a frame whose levels differ from those by less than three
-    /// on average changes the stretching by a part only, and noise not at all, so that a video does
-    /// not flicker. The measured region may move from frame to frame.
+    /// Without `updateHistograms` those of an earlier frame serve, as long as the channels stay the
+    /// same.
     bool enhance(Image& output, Rectangle region, const Image& input, Rectangle measuredRegion,
                  double lowFraction, double highFraction, double targetLevel,
                  bool updateHistograms);
@@ -39,11 +35,7 @@ public:
 private:
     bool _initialized = false;
     std::vector<Histogram> _histograms;
-    std::vector<Curve> _curves;
-    std::array<double, 3> _curveSettings{};  ///< The fractions and the target level.
-    // What the histograms were taken from.
-    Size _measuredSize;
-    unsigned int _measuredRedOffset = 0;
+    unsigned int _measuredRedOffset = 0;  ///< In the frame of the histograms.
 
     Image _converted;
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <numeric>
 
 #include "core/src/vision/enhancement/ColorEnhancerSupplement.h"
@@ -14,7 +13,6 @@ namespace {
 
 using namespace enhancement;
 using Histogram = ColorEnhancer::Histogram;
-using Curve = ColorEnhancer::Curve;
 
 constexpr int kWhite = 255;
 
@@ -42,8 +40,8 @@ int firstLevelExceeding(const Histogram& bins, double count, int otherwise) {
     return otherwise;
 }
 
-Curve getCurve(const Histogram& histogram, double lowFraction, double highFraction,
-               double targetLevel) {
+LookupTable getLookupTable(const Histogram& histogram, double lowFraction, double highFraction,
+                           double targetLevel) {
     constexpr int kNarrowest = 16;
     Histogram bins = histogram;
     tic_clear_extremes_and_peak(bins);
@@ -66,45 +64,11 @@ Curve getCurve(const Histogram& histogram, double lowFraction, double highFracti
     const double gamma = std::clamp(
         mean > low ? std::log(targetLevel) / std::log(stretched(mean)) : targetLevel, 0.2, 1.5);
 
-    Curve curve;
-    for (int level = 0; level <= kWhite; ++level) {
-        curve[level] = static_cast<float>(std::pow(stretched(level), gamma) * kWhite);
-    }
-    return curve;
-}
-
-LookupTable rounded(const Curve& curve) {
     LookupTable table;
-    std::ranges::transform(curve, table.begin(),
-                           [](float level) { return static_cast<std::uint8_t>(level + 0.5F); });
-    return table;
-}
-
-/// By how many levels the average pixel has changed, in the channel where that is the most.
-double difference(const std::vector<Histogram>& before, const std::vector<Histogram>& after) {
-    double most = 0;
-    for (std::size_t c = 0; c < before.size(); ++c) {
-        const double totalBefore = std::accumulate(before[c].begin(), before[c].end(), 0.0);
-        const double totalAfter = std::accumulate(after[c].begin(), after[c].end(), 0.0);
-        double difference = 0, above = 0;
-        for (int level = 0; level <= kWhite; ++level) {
-            above += before[c][level] / totalBefore - after[c][level] / totalAfter;
-            difference += std::abs(above);
-        }
-        most = std::max(most, difference);
+    for (int level = 0; level <= kWhite; ++level) {
+        table[level] = static_cast<std::uint8_t>(std::pow(stretched(level), gamma) * kWhite + 0.5);
     }
-    return most;
-}
-
-// Noise and coding change the histograms from frame to frame, and what is read off them, such as
-// the highest peak, jumps even where they change smoothly. Both would make a video flicker.
-constexpr double kNoise = 0.5;
-constexpr double kOtherScene = 3;
-
-/// How far the curves go towards new ones in one frame.
-double shareOf(double change) {
-    constexpr double kLeast = 0.15;
-    return change < kOtherScene ? std::max(change / kOtherScene, kLeast) : 1;
+    return table;
 }
 
 }  // namespace
@@ -133,32 +97,16 @@ bool ColorEnhancer::enhance(Image& output, Rectangle region, const Image& input,
 
     return checks::guarded([&] {
         const bool histogramsFit = _histograms.size() == colorChannels(frame.getBytesPerPixel()) &&
-                                   _measuredRedOffset == frame.getRedOffset() &&
-                                   _measuredSize == frame.getSize();
-        double change = 0;
+                                   _measuredRedOffset == frame.getRedOffset();
         if (updateHistograms || !histogramsFit) {
-            const auto measured = ColorEnhancerSupplement::getHistogram(
-                frame, measuredRegion, samplingStep(measuredRegion));
-            change = histogramsFit ? difference(_histograms, measured) : kOtherScene;
-            if (!(change < kNoise)) _histograms = measured;
+            _histograms = ColorEnhancerSupplement::getHistogram(frame, measuredRegion,
+                                                                samplingStep(measuredRegion));
             _measuredRedOffset = frame.getRedOffset();
-            _measuredSize = frame.getSize();
-        }
-        const std::array settings = {lowFraction, highFraction, targetLevel};
-        const bool startsAnew = _curves.size() != _histograms.size() || _curveSettings != settings;
-        if (updateHistograms || !histogramsFit || startsAnew) {
-            const auto share = static_cast<float>(startsAnew ? 1 : shareOf(change));
-            _curves.resize(_histograms.size());
-            for (std::size_t c = 0; c < _curves.size(); ++c) {
-                const Curve wanted =
-                    getCurve(_histograms[c], lowFraction, highFraction, targetLevel);
-                std::ranges::transform(_curves[c], wanted, _curves[c].begin(),
-                                       [&](float a, float b) { return std::lerp(a, b, share); });
-            }
-            _curveSettings = settings;
         }
         std::vector<LookupTable> tables;
-        std::ranges::transform(_curves, std::back_inserter(tables), rounded);
+        for (const Histogram& histogram : _histograms) {
+            tables.push_back(getLookupTable(histogram, lowFraction, highFraction, targetLevel));
+        }
         ColorEnhancerSupplement::applyLookupTables(output, frame, region, tables);
         return true;
     });

@@ -49,9 +49,10 @@ TEST_F(ColorEnhancement, SamplesTheCentreOfAYuvFrameByDefault) {
     EXPECT_LE(largestDifference(pixelsOf(output), expected), 1);
 }
 
-TEST_F(ColorEnhancement, CopesWithFlatAndNarrowHistograms) {
-    for (const Bytes& levels : {Bytes{128}, Bytes{0}, Bytes{90, 90, 95, 99, 101},
-                                Bytes{5, 5, 7, 8, 3}, Bytes{200, 200, 249, 250, 255}}) {
+TEST_F(ColorEnhancement, StretchesEachFrameByItsOwnHistogramHoweverNarrow) {
+    for (const Bytes& levels :
+         {Bytes{128}, Bytes{0}, Bytes{90, 90, 95, 99, 101}, Bytes{91, 91, 96, 100, 102},
+          Bytes{5, 5, 7, 8, 3}, Bytes{200, 200, 249, 250, 255}}) {
         const Picture frame({20, 20}, Image::GREYSCALE, levels);
         ASSERT_TRUE(enhance(frame, true));
         const Bytes expected =
@@ -73,7 +74,7 @@ TEST_F(ColorEnhancement, DoesNotTakeADarkPictureForItsBorders) {
     EXPECT_LT(countBlack(output), 0.05);
 }
 
-TEST_F(ColorEnhancement, KeepsHistogramsOnlyForFramesOfTheSameKind) {
+TEST_F(ColorEnhancement, KeepsHistogramsForFramesOfTheSameChannels) {
     const Photo first("aero1.jpg"), second("aero3.jpg"), larger("building.jpg");
     const Photo grey("aero3.jpg", Image::GREYSCALE), swapped("aero3.jpg", Image::BGR24);
     const Rectangle usual(10, 10, {300, 300});
@@ -86,54 +87,10 @@ TEST_F(ColorEnhancement, KeepsHistogramsOnlyForFramesOfTheSameKind) {
     };
     EXPECT_TRUE(reuses(first, second, usual));
     EXPECT_TRUE(reuses(first, second, {11, 10, {300, 300}})) << "the region follows something";
-    EXPECT_FALSE(reuses(first, larger, usual));
+    EXPECT_TRUE(reuses(first, larger, usual));
     EXPECT_FALSE(reuses(first, swapped, usual));
     EXPECT_FALSE(reuses(first, grey, usual));
     EXPECT_FALSE(reuses(grey, first, usual));
-}
-
-TEST_F(ColorEnhancement, DoesNotFlickerWhenEachFrameIsMeasured) {
-    const Photo frame("aero1.jpg"), other("aero3.jpg");
-    Photo next("aero1.jpg");
-    cv::Mat pixels = planes::view(next), noise(pixels.size(), CV_16SC3);
-    cv::RNG(1).fill(noise, cv::RNG::NORMAL, 0, 4);
-    cv::add(pixels, noise, pixels, {}, CV_8U);
-    const auto enhanced = [&](const Image& measured) {
-        EXPECT_TRUE(enhance(measured, true));
-        EXPECT_TRUE(enhance(frame, false));
-        return cv::mean(planes::view(output));
-    };
-    const cv::Scalar first = enhanced(frame);
-    EXPECT_EQ(enhanced(next), first);
-    EXPECT_GT(cv::norm(enhanced(other), first), 5) << "another scene is measured anew";
-    EXPECT_EQ(enhanced(frame), first);
-}
-
-TEST_F(ColorEnhancement, DoesNotJumpWhenThePeakOfTheHistogramMoves) {
-    // Of two flat grounds beside a gradient, now the one is larger, now the other.
-    const auto row = [](int share) {
-        Bytes levels;
-        for (int x = 0; x < 100; ++x) levels.push_back(60 + x);
-        levels.insert(levels.end(), 50 + share, 70);
-        levels.insert(levels.end(), 50 - share, 150);
-        return levels;
-    };
-    const Picture first({200, 200}, Image::GREYSCALE, row(-1));
-    const Picture next({200, 200}, Image::GREYSCALE, row(1));
-    const auto brightness = [&](const Image& measured) {
-        EXPECT_TRUE(enhance(measured, true, planes::bounds(measured)));
-        EXPECT_TRUE(enhance(first, false, planes::bounds(measured)));
-        return cv::mean(planes::view(output))[0];
-    };
-    const double before = brightness(first);
-    double last = before, largestStep = 0;
-    for (int i = 0; i < 40; ++i) {
-        const double now = brightness(next);
-        largestStep = std::max(largestStep, std::abs(now - last));
-        last = now;
-    }
-    EXPECT_GT(std::abs(last - before), 10) << "it follows";
-    EXPECT_LT(largestStep, 0.4 * std::abs(last - before));
 }
 
 TEST_F(ColorEnhancement, RefusesBadArguments) {
