@@ -70,7 +70,7 @@ public:
     double getFrameRate() const { return _frameRate; }
     /// Only the standard deviations are used, and must be positive. They begin at 2 degrees of
     /// azimuth and elevation, 10 of roll, and a tenth of the scale. With the flag, all the angles
-    /// received may be off by one common turn.
+    /// received may be off by one common turn, which shows where the flight is not straight.
     void setCameraErrors(const gis::CameraErrors& errors, bool estimateAngleBias);
     /// Returns the flag, which is false at first.
     bool getCameraErrors(gis::CameraErrors& errors) const;

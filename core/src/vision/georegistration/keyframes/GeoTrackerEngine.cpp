@@ -246,8 +246,12 @@ void GeoTrackerEngine::correct(Frame& frame, Correction& correction, bool isFina
     if (frame.registered) {
         DecomposedP solved = CameraUtils::DecomposeP(camera);
         Run& run = *frame.run;
-        level(solved.R, run, isFinal ? run.optimal.levelling : run.lowLag.levelling,
-              frame.frameIndex / _settings.frameRate);
+        Levelling& levelling = isFinal ? run.optimal.levelling : run.lowLag.levelling;
+        // The optimal output, if there is one, has seen more of the flight.
+        if (isFinal == _settings.optimalOutput && run.seeksBias && run.sfm.holdsAttitude()) {
+            run.receivedBias = levelling.averageBias();
+        }
+        level(solved.R, run, levelling, frame.frameIndex / _settings.frameRate);
         camera = CameraUtils::ComposeP(solved.K, solved.R, solved.C);
         correction.learn(*received, solved);
     } else {
@@ -286,6 +290,7 @@ void GeoTrackerEngine::level(tnl_matrix_3x3& registered, Run& run, Levelling& le
     const tnl_matrix_3x3 received = registered * levelling.turnAt(time);
     if (run.usedTiePoints && time - _lastTieTime <= kLongestTiePointInterval) {
         run.receivedBias = received * registered.transpose();
+        run.seeksBias = false;
     } else {
         registered = run.receivedBias.transpose() * received;
     }

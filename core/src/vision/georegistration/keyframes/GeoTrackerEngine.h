@@ -101,6 +101,7 @@ private:
         Comparison lowLag;  ///< By the latest structure.
         /// In the camera's axes.
         tnl_matrix_3x3 receivedBias = tnl_matrix_3x3::Identity();
+        bool seeksBias = false;  ///< In the structure, until tie points tell it.
         Correction lowLagCorrection, optimalCorrection;
     };
     struct Frame {

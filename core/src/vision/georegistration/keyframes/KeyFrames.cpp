@@ -165,8 +165,9 @@ bool GeoTrackerEngine::optimise() {
     const bool withTiePoints = std::ranges::any_of(keys, &Frame::hasTiePoints);
     if (!withTiePoints) _health.raise(HealthRecord::kNoTiePoints);
     smoothKeys(keys);
-    // The structure must not slide away from under the frames that have been delivered.
-    if (!withTiePoints && !_outputOutsideRun) holdFirstKey();
+    // The structure must not slide away from under the frames that have been delivered. But from
+    // key to key, one that is held with a bias turns the structure ever further.
+    if (!withTiePoints && !_outputOutsideRun && !_run->seeksBias) holdFirstKey();
     setPriorSigmas(keys, withTiePoints);
 
     if (!_run->sfm.bundleAdjust()) return false;
@@ -292,6 +293,7 @@ void GeoTrackerEngine::startRun() {
     _run->sfm.setTiePointImageSigma(_settings.tiePointImageSigma);
     _run->sfm.setHeightPriorSigma(_settings.heightPriorSigma);
     _run->sfm.setEstimateAngleBias(_settings.estimateAngleBias);
+    _run->seeksBias = _settings.estimateAngleBias;
 }
 
 }  // namespace quarnel::vision

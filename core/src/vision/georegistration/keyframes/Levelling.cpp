@@ -134,6 +134,15 @@ void Levelling::followTrend() {
     for (int i = 0; i < size; ++i) _trend.push_back(trend.row(i).transpose());
 }
 
+tnl_matrix_3x3 Levelling::averageBias() {
+    if (_pairs.empty()) return tnl_matrix_3x3::Identity();
+    tnl_matrix_3x3 sum = tnl_matrix_3x3::Zero();
+    for (const AttitudePair& pair : _pairs) {
+        sum += pair.registered * turnAt(pair.seconds) * pair.registered.transpose();
+    }
+    return Eigen::Quaterniond(sum / _pairs.size()).normalized().toRotationMatrix();
+}
+
 tnl_matrix_3x3 Levelling::turnAt(double seconds) {
     if (_pairs.empty()) return tnl_matrix_3x3::Identity();
     if (_trend.empty()) followTrend();

@@ -25,6 +25,8 @@ public:
     /// The turn of the world that levels a registered rotation R to R * turn: the trend of the
     /// differences at that time, or none when there are none.
     tnl_matrix_3x3 turnAt(double seconds);
+    /// The average of these turns in the camera's axes.
+    tnl_matrix_3x3 averageBias();
     /// By how many seconds the received attitudes were late when a turn was last asked for.
     double getLag() const { return _lag; }
 

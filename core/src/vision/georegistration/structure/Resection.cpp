@@ -1,5 +1,6 @@
 // Landmarks from a known camera, and a camera from known landmarks.
 
+#include <Eigen/Eigenvalues>
 #include <algorithm>
 
 #include "core/src/vision/georegistration/metadata/GeodesyUtils.h"
@@ -55,6 +56,24 @@ double SFMEngine::shareOverTerrain() const {
         aboveThem += heightOf(CameraUtils::CameraCentre(key.camera)) / _keys.size();
     }
     return medianHeightOverTerrain() / aboveThem;
+}
+
+bool SFMEngine::holdsAttitude() const {
+    constexpr double kLeastShare = 0.01;
+    if (_keys.empty() || _landmarks.empty()) return false;
+    Eigen::Matrix3Xd centres(3, _keys.size());
+    for (std::size_t i = 0; i < _keys.size(); ++i) {
+        centres.col(i) = CameraUtils::CameraCentre(_keys[i].camera);
+    }
+    const tnl_vector_3 middle = centres.rowwise().mean();
+    double squaredDistance = 0;
+    for (const Landmark& landmark : _landmarks) {
+        squaredDistance += (landmark.position - middle).squaredNorm() / _landmarks.size();
+    }
+    centres.colwise() -= middle;
+    const tnl_matrix_3x3 scatter = centres * centres.transpose();
+    return Eigen::SelfAdjointEigenSolver<tnl_matrix_3x3>(scatter).eigenvalues()[1] >
+           kLeastShare * squaredDistance;
 }
 
 void SFMEngine::seedLandmarksFromGround(int id) {

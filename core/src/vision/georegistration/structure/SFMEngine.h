@@ -91,6 +91,9 @@ public:
     double pruneLandmarks(int minObservations);
     /// How far most landmarks lie above the terrain, as a share of the cameras' height above them.
     double shareOverTerrain() const;
+    /// Whether the landmarks tell how the keys are turned. About a line of cameras, they turn
+    /// freely.
+    bool holdsAttitude() const;
 
     // The camera of any other frame
 

@@ -85,8 +85,11 @@ struct GeoTrackerEngineTest : testing::Test, TrackedScene {
         return frames;
     }
 
-    GeoTrackerEngine::Settings settings{
-        .frameWidth = kWidth, .frameHeight = kHeight, .frameRate = kFrameRate, .windowSize = 10};
+    GeoTrackerEngine::Settings settings{.frameWidth = kWidth,
+                                        .frameHeight = kHeight,
+                                        .frameRate = kFrameRate,
+                                        .windowSize = 10,
+                                        .estimateAngleBias = false};
     GeoTrackerEngine engine;
     int framesPerRecord = 1;
     gis::CameraMetadata record;
@@ -230,7 +233,7 @@ TEST_F(GeoTrackerEngineTest, TerrainThatIsOffLeavesTheAnglesAlone) {
 }
 
 TEST_F(GeoTrackerEngineTest, BothOutputsMakeUpForLateAngles) {
-    fly(200, [](int frame, Pose& pose) {
+    fly(200, [&](int frame, Pose& pose) {
         pose.roll = poseAt(frame - 3).roll;  // by up to 0.2 degrees
         return true;
     });
@@ -293,10 +296,26 @@ TEST_F(GeoTrackerEngineTest, IsLevelledByTheStructureAsLastAdjusted) {
     EXPECT_LT(rms(lowLag), 0.5);
 }
 
+TEST_F(GeoTrackerEngineTest, OffALineTheStructureTellsByHowMuchTheAnglesAreOffAlike) {
+    weave = 2e-3;
+    settings.estimateAngleBias = true;
+    settings.windowSize = 30;
+    fly(250, [](int, Pose& pose) {
+        pose.elevation += 2;
+        return true;
+    });
+    for (const Result& result : optimal) {
+        if (result.frame < 100) continue;
+        EXPECT_NEAR(Pose::of(result.metadata).elevation, -50, 0.8) << result.frame;
+        EXPECT_NEAR(Pose::of(result.metadata).azimuth, 90, 0.2) << result.frame;
+    }
+}
+
 TEST_F(GeoTrackerEngineTest, WhatTiePointsToldOfTheAnglesOutlastsThem) {
     RaisedHills raised;
     raised.metres = 20;
     geodesy.setDigitalElevationModel(&raised);
+    settings.estimateAngleBias = true;
     settings.windowSize = 30;
     fly(500, [&](int frame, Pose& pose) {
         pose.azimuth += 1;

@@ -35,10 +35,12 @@ public:
         corners.initialize(&geodesy);
     }
 
-    static Pose poseAt(int frame) {
+    Pose poseAt(int frame) const {
         const double seconds = frame / kFrameRate;
-        return {
-            .seconds = seconds, .latitude = 46.5 + 2e-4 * seconds, .roll = std::sin(seconds / 3)};
+        return {.seconds = seconds,
+                .latitude = 46.5 + 2e-4 * seconds,
+                .longitude = 7.5 + weave * std::sin(seconds / 4),
+                .roll = std::sin(seconds / 3)};
     }
 
     tmv_camera cameraOf(const Pose& pose) const {
@@ -80,6 +82,7 @@ public:
     /// No track goes on into the next frame.
     void cut() { _handles.clear(); }
 
+    double weave = 0;  ///< By how many degrees the aircraft strays to both sides.
     gis::Hills hills;
     gis::Geodesy geodesy;
     gis::FourCorners corners;
