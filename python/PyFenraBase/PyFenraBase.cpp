@@ -127,10 +127,7 @@ bool PyFenraBase::import_xcp(const std::string& fileName) {
 
 bool PyFenraBase::export_c3d(const std::string& fileName, bool includeBrimPoints,
                              bool includeTimecode) const {
-    if (m_HasTrackingFailed) {
-        VANTRACE_ERROR("Fenra", "Export C3D | The last call of track has failed.");
-        return false;
-    }
+    if (m_HasTrackingFailed) VANTRACE_WARN("Fenra", "Export C3D | The last call of track failed.");
     return ExportC3D(m_DataManager, fileName,
                      {.IncludeBrimPoints = includeBrimPoints, .IncludeTimecode = includeTimecode});
 }
@@ -157,9 +154,10 @@ bool PyFenraBase::detect_blobs_in_range(const std::vector<int>& cameraIndices, i
     const VCapturesInUse captures(*m_DataManager);
     std::vector<SensorId> sensors;
     for (const int index : cameraIndices) {
-        if (!CheckIndex("camera", index, n_cameras())) return false;
+        if (!CheckIndex("camera", index, n_cameras())) continue;
         sensors.push_back(m_DataManager->SensorIdFromIndex(index));
     }
+    if (sensors.empty() && !cameraIndices.empty()) return false;
     std::vector<FrameId> frames;
     for (int index = start; index <= end; ++index) {
         if (!CheckIndex("frame", index, n_frames())) return false;

@@ -49,7 +49,6 @@ public:
     bool save(const std::string& fileName) const;
     bool import_vesk_files(const std::vector<std::string>& fileNames);
     bool import_xcp(const std::string& fileName);
-    /// Not after a `track` that failed, until one succeeds or a project is opened.
     bool export_c3d(const std::string& fileName, bool includeBrimPoints,
                     bool includeTimecode) const;
 
@@ -61,6 +60,7 @@ public:
     bool detect_blobs();
 
     /// Both ends are included. No cameras stands for all, and so does `start` > `end` for frames.
+    /// Cameras that do not exist are left out.
     bool detect_blobs_in_range(const std::vector<int>& cameraIndices, int start, int end);
 
     /// Covers `count` frames from `start` on, or with -1 all that remain. It carries on from the

@@ -211,7 +211,7 @@ class ImportedProject(harness.TestCase):
 
     def test_progress_is_printed(self):
         bar, percentage = r"\n\[ {50}\]\r\[-+\]\n", r"\n\n\r0%(\r\d+%)*\r100%\r    \r"
-        for arguments, pattern in (((), bar), (([0, "x"], 1, 1), percentage)):
+        for arguments, pattern in (((), bar), (([0, "x", 1], 1, 1), percentage)):
             with harness.captured(harness.STDOUT) as console:
                 self.assertIs(self.project.detect_blobs(*arguments), True)
             self.assertRegex(console.text, rf"\A{pattern}\Z")

@@ -202,7 +202,9 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         for arguments in beyond:
             self.assertFails("index [", project.track, *arguments)
         self.assertEqual(solved(), [1, 2, 3])
-        self.assertFails("track has failed", project.export_c3d, self.folder / "a.c3d", False, True)
+        with harness.captured(harness.STDERR) as log:
+            self.assertTrue(project.export_c3d(self.folder / "a.c3d", False, True))
+        self.assertIn("last call of track failed", log.text)
 
     def test_a_rom_that_does_not_fit_is_refused(self):
         start = self.imported(self.captures[:3]).initialize_from_ROM
