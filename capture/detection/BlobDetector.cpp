@@ -22,12 +22,12 @@ Blob::Footprint FootprintOf(const VBlob_V3& blob) {
     return {blob.x, blob.y, std::max(blob.width, blob.height)};
 }
 
-/// False, with an error, where no camera shows any marker. Warns of single ones.
-bool HaveMarkers(const VDataManager& project, const TFoundBlobs& found) {
+/// False, with an error, where no camera shows any marker in a whole take. Warns of single ones.
+bool HaveMarkers(const VDataManager& project, const TFoundBlobs& found, bool isWholeTake) {
     std::map<SensorId, std::size_t> counts;
     for (const auto& [image, blobs] : found) counts[image.Sensor] += blobs.size();
     const auto hasNone = [](const auto& count) { return count.second == 0; };
-    if (std::ranges::all_of(counts, hasNone)) {
+    if (isWholeTake && std::ranges::all_of(counts, hasNone)) {
         VANTRACE_ERROR("Fenra",
                        "%s | The pictures show no markers. Do the BlobParameters suit them?",
                        kProgressMessage);
@@ -76,7 +76,9 @@ bool VBlobDetector::DetectAndAdd(tmv_progress& progress) {
             found.emplace_back(image, std::move(picture.Blobs));
         }
     }
-    if (!pictures.Report(*m_DataManager, kProgressMessage) || !HaveMarkers(*m_DataManager, found)) {
+    const bool isWholeTake = frames.size() == m_DataManager->GetFrameCount();
+    if (!pictures.Report(*m_DataManager, kProgressMessage) ||
+        !HaveMarkers(*m_DataManager, found, isWholeTake)) {
         return false;
     }
 

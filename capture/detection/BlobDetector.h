@@ -22,8 +22,8 @@ public:
     void SetSensors(std::vector<SensorId> sensors) { m_Sensors = std::move(sensors); }
 
     /// Adds the blobs that the images do not have yet. A run that fails, as one without any picture
-    /// or any blob does, logs why, adds nothing and returns false; a cancelled one adds nothing and
-    /// returns true. `progress` is used only on the calling thread.
+    /// or a whole take without any blob does, logs why, adds nothing and returns false; a cancelled
+    /// one adds nothing and returns true. `progress` is used only on the calling thread.
     bool Detect(tmv_progress progress = {});
 
 private:

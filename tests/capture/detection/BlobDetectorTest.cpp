@@ -141,18 +141,17 @@ TEST_F(Detection, MissingPicturesAreToldOnceForEachCameraAndFailIfAllAreMissing)
     EXPECT_THAT(log.texts().back(), HasSubstr("There are no pictures."));
 }
 
-TEST_F(Detection, PicturesWithoutMarkersFailTheRunOrNameTheirCamera) {
+TEST_F(Detection, PicturesWithoutMarkersFailAWholeTakeOrNameTheirCamera) {
     const ByteImage covered = DiscScene({10, 10, 64, 64, 0, 0}).image;
-    manager->SetImage({Frame(1), kLeft}, covered);
+    manager->SetImage({Frame(0), kLeft}, covered);
     VBlobDetector detector(manager);
-    detector.SetFrames({Frame(1)});
-    EXPECT_FALSE(detector.Detect());
-    EXPECT_THAT(log.texts().back(), HasSubstr("The pictures show no markers."));
-
-    manager->SetImage({Frame(0), kRight}, covered);
     detector.SetFrames({Frame(0)});
     EXPECT_TRUE(detector.Detect());
-    EXPECT_THAT(log.texts().back(), HasSubstr("camera [other] show no markers."));
+    EXPECT_THAT(log.texts().back(), HasSubstr("camera [cam.channel.2] show no markers."));
+
+    manager->SetImage({Frame(2), kRight}, covered);
+    EXPECT_FALSE(VBlobDetector(manager).Detect());
+    EXPECT_THAT(log.texts().back(), HasSubstr("The pictures show no markers."));
 }
 
 TEST_F(Detection, CancelledAndFailedRunsAddNothing) {
