@@ -160,8 +160,10 @@ std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timeco
     const std::int64_t period = start ? start->m_SubframeLength : 0;
     if (day == 0 || !timecode.IsValid() || period == 0) return std::nullopt;
 
+    // A frame can begin after its label, since a clock's ticks do not divide every frame rate.
+    const std::int64_t earliest = start->ToTime() - period / 4;
     std::int64_t elapsed = 0;
-    if (__builtin_sub_overflow(timecode.ToTime(), start->ToTime(), &elapsed)) return std::nullopt;
+    if (__builtin_sub_overflow(timecode.ToTime(), earliest, &elapsed)) return std::nullopt;
     if (elapsed >= 0) return IntIfItFits(elapsed / period);
 
     // People write no day, but midnight may have passed since the recorder was jam-synced.

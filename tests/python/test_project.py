@@ -128,6 +128,7 @@ class ImportedProject(harness.TestCase):
             self.assertTrue(project.import_vesk_files([capture]))
             for index in range(200):
                 self.assertEqual(project.index_from_timecode(project.timecode(index)), index)
+        self.assertEqual(project.index_from_timecode(project.timecode(10)[:4]), 10)
 
     def test_open_replaces_the_project_or_leaves_it_alone(self):
         project, path = self.project, self.folder / "empty.fenra"
