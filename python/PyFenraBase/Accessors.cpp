@@ -149,15 +149,13 @@ bool PyFenraBase::is_jam_synced() const {
 
 std::optional<std::string> PyFenraBase::timecode_string(int frameIndex) const {
     std::string timecode, standard;
-    if (frameIndex < 0 || !m_DataManager->GetTimecodeStrings(frameIndex, timecode, standard)) {
-        return std::nullopt;
-    }
+    if (!m_DataManager->GetTimecodeStrings(frameIndex, timecode, standard)) return std::nullopt;
     return timecode;
 }
 
 std::optional<TTimecodeTuple> PyFenraBase::timecode_from_index(int frameIndex) const {
     const auto value = m_DataManager->GetJamsyncTimecode(frameIndex);
-    if (frameIndex < 0 || !value) return std::nullopt;
+    if (!value) return std::nullopt;
     const double period = TimecodeStandardFramePeriod(value->m_Standard);
     return TTimecodeTuple(value->m_Hours, value->m_Minutes, value->m_Seconds, value->m_Frames,
                           period > 0 ? value->m_SubframeTime / period : 0);

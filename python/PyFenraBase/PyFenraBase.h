@@ -91,7 +91,7 @@ public:
     TPose camera_pose_format(int cameraIndex, int frameIndex, int format) const;
     TPose camera_pose(int cameraIndex, int frameIndex) const;
 
-    // Frames and clocks. The conversions do not stop at the end of the sequence.
+    // Frames and clocks. The conversions do not stop at the ends of the sequence.
 
     int n_frames() const;
     std::optional<double> frame_rate() const;

@@ -102,7 +102,7 @@ class ImportedProject(harness.TestCase):
         # Frame number 1001 is 500.5 labels, or 16 s and 20.5 labels, after 10:20:30:00.
         self.assertEqual(project.timecode(1), (10, 20, 46, 20, 0.5))
         self.assertRegex(project.timecode_string(1), r"^10:20:46:20\+ ?50")
-        self.assertIsNone(project.timecode(-1))
+        self.assertEqual(project.timecode(-1), (10, 20, 46, 19, 0.5))
         for index in (0, 1, 2, 5000):
             timecode, burn_in = project.timecode(index), project.burn_in_from_index(index)
             self.assertEqual(burn_in, 1000 + index)

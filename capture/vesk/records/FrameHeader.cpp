@@ -108,7 +108,8 @@ VTimecodeValue VVeskFrameHeader::GetTimecode(std::uint32_t index, std::int32_t s
         .m_Frames = m_JamsyncTimecode.frames,
     };
     if (timecode.IsValid()) {
-        const std::uint32_t frameNumber = m_StartCaptureFrameNumber + index;
+        // Signed, for the frames before a take that begins with the recorder's first.
+        const std::int32_t frameNumber = m_StartCaptureFrameNumber + index;
         const std::uint64_t elapsed = std::uint64_t{GetFramePeriod()} * frameNumber;
         timecode.SetFromTime(static_cast<std::int64_t>(timecode.ToTime() + elapsed));
     }
