@@ -19,6 +19,8 @@ constexpr double kPerfect = 1e-16;
 constexpr double kCurvatureStep = 1e-5;
 /// How many trust radii the inner solve looks ahead.
 constexpr double kOutlook = 10;
+/// Tolerances above these hold anywhere, since their caller wants to stop early.
+const tnl_trust_region_newton kUsual;
 
 /// A step to subtract from the parameters, and what its model promises.
 struct proposal {
@@ -140,7 +142,7 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     step_norm = 0.0;
     // In large units a gradient is small anywhere, so that its size alone says nothing.
     const bool flat = (g.array().abs() < gtol).all();
-    if (flat && (!H || g.isZero(0))) return finish(tnl_converged_gtol);
+    if (flat && (!H || g.isZero(0) || gtol > kUsual.gtol)) return finish(tnl_converged_gtol);
     tnl_require(H && g.allFinite());
     if (newton_steps == 1 && metric == tnl_step_metric::block_diagonal) {
         trust_radius = std::max(trust_radius, length_of_block_steps(*H, g));
@@ -199,8 +201,12 @@ bool tnl_trust_region_newton::finish(tnl_newton_status reason) {
 }
 
 bool tnl_trust_region_newton::finish_if_done(const tnl_vector& accepted_step, bool settled) {
-    if (settled && accepted_step.cwiseAbs().maxCoeff() < xtol) return finish(tnl_converged_xtol);
-    if (settled && f_start - f < ftol * std::abs(f)) return finish(tnl_converged_ftol);
+    if ((settled || xtol > kUsual.xtol) && accepted_step.cwiseAbs().maxCoeff() < xtol) {
+        return finish(tnl_converged_xtol);
+    }
+    if ((settled || ftol > kUsual.ftol) && f_start - f < ftol * std::abs(f)) {
+        return finish(tnl_converged_ftol);
+    }
     if (newton_steps > max_iterations) return finish(tnl_max_iterations);
     return false;
 }

@@ -27,7 +27,8 @@ public:
     /// `x` as it was.
     bool step(tnl_cost_function<double>& cost, tnl_vector& x);
 
-    // Settings, which may change between steps.
+    // Settings, which may change between steps. A tolerance above its default ends the minimisation
+    // anywhere, another only at a minimum.
     tnl_step_metric metric;
     double ftol = 1e4 * 0x1p-52;  ///< A step that lowers the cost by a smaller share is the last.
     double gtol = 0x1p-26;        ///< Smaller entries of the gradient count as zero.

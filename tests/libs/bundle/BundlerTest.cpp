@@ -59,6 +59,16 @@ TEST(Bundler, BothMinimisersReachSciPysCost) {
     }
 }
 
+TEST(Bundler, StopsWhereACoarseToleranceSays) {
+    const RigScene rig({.noise = 0.2});
+    for (const auto tolerance : {&tnl_trust_region_newton::ftol, &tnl_trust_region_newton::gtol,
+                                 &tnl_trust_region_newton::xtol}) {
+        RigAdjustment adjustment(rig);
+        adjustment.bundler.minimiser().*tolerance = 1e9;
+        EXPECT_TRUE(adjustment.bundler.iterate());
+    }
+}
+
 TEST(Bundler, ReachesTheSameCostInAnyUnitAndAnywhere) {
     for (RigOptions options : kRigs) {
         options.noise = 0.2;
