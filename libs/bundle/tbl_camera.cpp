@@ -114,6 +114,15 @@ tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tnl_vector_3>& points
     return transform;
 }
 
+tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tbl_X>& points) {
+    std::vector<tnl_vector_3> finite;
+    for (const tbl_X& X : points) {
+        const tnl_vector_3 point = X.head<3>() / X.w();
+        if (std::abs(X.w()) > 1e-8 && (point.array().abs() < 1e6).all()) finite.push_back(point);
+    }
+    return tbl_normalising_transform(finite);
+}
+
 tnl_matrix_4x4 tbl_normalising_similarity(const std::vector<tbl_X>& points) {
     constexpr double kRoundingNoise = 1e-12;
     const auto [mean, variance] = spread_of(without_remote_points(points));

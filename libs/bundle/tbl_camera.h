@@ -41,6 +41,8 @@ tbl_P tbl_normalised(const tbl_P& P);
 /// [s I | -s mean], where s brings the largest variance of an axis down to 1 if it is above that.
 /// No points give [I | 0].
 tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tnl_vector_3>& points);
+/// Ignores points at or near infinity.
+tnl_matrix_3x4 tbl_normalising_transform(const std::vector<tbl_X>& points);
 /// The 4x4 similarity that brings the points around the origin, with a largest variance of 1, in
 /// whatever units they are. Those at infinity, or a thousand times as far out as half of the
 /// others, have no say.

@@ -43,6 +43,13 @@ TEST(Lenses, JacobiansEqualCentralDifferences) {
     }
 }
 
+TEST(Camera, PointsNearInfinityHaveNoSayInTheNormalisingTransform) {
+    const std::vector<tbl_X> points = {{0, 0, 0, 1}, {8, 0, 0, 2}, {1, 0, 0, 1e-9}, {1e7, 0, 0, 1}};
+    tnl_matrix_3x4 expected = 0.5 * tnl_matrix_3x4::Identity();
+    expected(0, 3) = -1;
+    EXPECT_EQ(tbl_normalising_transform(points), expected);
+}
+
 TEST(Camera, ProjectionJacobiansEqualCentralDifferences) {
     const tbl_X X(1, -2, 5, 0.5);
     const tnl_vector_fixed<12> x{2, 3, 0.1, -0.2, 0.05, 0.1, 0.5, -0.3, 0.8, 1, 2, -3};
