@@ -7,6 +7,8 @@
 #include "libs/imagecore/tic_image.h"
 #include "libs/imagecore/tic_rectangle.h"
 
+using tip_rectangle = tic_rectangle<int>;
+
 /// "tip_rectangle [x0..x1) [y0..y1)", for messages.
 std::string tip_to_string(const tic_rectangle<int>& rect);
 

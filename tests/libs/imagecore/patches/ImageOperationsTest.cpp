@@ -24,12 +24,12 @@ TEST(ImageOperations, ConvolutionsEqualSciPys) {
     const auto expected = reference("convolutions", {values(image), tnl_vector_3(1, 5, 10)});
     const tip_ops_abstract& ops = tip_ops_simple::instance();
     ByteImage out;
-    EXPECT_EQ(ops.convolve_x(image, out, {1, 5, 10}, 4, {}), tic_rectangle<int>(1, 0, 40, 9));
+    EXPECT_EQ(ops.convolve_x(image, out, {1, 5, 10}, 4, {}), tip_rectangle(1, 0, 40, 9));
     EXPECT_EQ(
         difference(values(out.view_if_inside(1, 0, 39, 9)), (expected.at(0) / 16).array().floor()),
         0);
     EXPECT_EQ(ops.convolve_y(image, out, {64, 320, 640}, 10, {-5, -5, 99, 99}),
-              tic_rectangle<int>(0, 1, 41, 8));
+              tip_rectangle(0, 1, 41, 8));
     EXPECT_EQ(
         difference(values(out.view_if_inside(0, 1, 41, 7)), (expected.at(1) / 16).array().floor()),
         0);
