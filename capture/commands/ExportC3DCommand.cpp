@@ -42,7 +42,7 @@ bool HasPositions(VC3DSource& source) {
     if (empty > 0) {
         VANTRACE_WARN("Fenra", "%s | [%d] of [%d] frames have no points, the first of them [%d].",
                       kTitle, empty, std::ssize(frames),
-                      *std::ranges::find_if(frames, isEmpty) - first);
+                      *std::ranges::find_if(frames, isEmpty) - 1);
     }
     return true;
 }

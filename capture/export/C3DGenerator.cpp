@@ -1,7 +1,5 @@
 #include "capture/export/C3DGenerator.h"
 
-#include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "capture/data/DataManager.h"
@@ -35,8 +33,8 @@ VC3DGenerator::VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firs
                              int lastFrame, double frameRate, bool includeBrimPoints,
                              bool includeTimecode, bool groupLabels, bool stabilize)
     : m_DataManager(std::move(dataManager)),
-      m_FirstFrame(firstFrame),
-      m_LastFrame(lastFrame),
+      m_FirstFrame(firstFrame + 1u),
+      m_LastFrame(lastFrame + 1u),
       m_FrameRate(static_cast<float>(frameRate)),
       m_IncludeTimecode(includeTimecode),
       m_GroupLabels(groupLabels),
@@ -49,21 +47,15 @@ VC3DGenerator::VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firs
     }
 }
 
-VC3DSource::Frame VC3DGenerator::FrameCount() const {
-    constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max() - 1;
-    const std::int64_t count = std::int64_t{m_LastFrame} - m_FirstFrame + 1;
-    return static_cast<Frame>(std::clamp<std::int64_t>(count, 0, kMost));
-}
-
 void VC3DGenerator::GetFrameRange(Frame& first, Frame& last) {
-    first = 1;
-    last = FrameCount();
+    first = m_FirstFrame;
+    last = m_LastFrame;
 }
 
 bool VC3DGenerator::GetTimecode(VTimecode& timecode) {
     if (!m_IncludeTimecode) return false;
 
-    const auto start = m_DataManager->GetJamsyncTimecode(m_FirstFrame);
+    const auto start = m_DataManager->GetJamsyncTimecode(m_FirstFrame - 1);
     const auto standard = start ? ToC3DStandard(start->m_Standard) : VTimecode::ETimecodeUnknown;
     if (standard == VTimecode::ETimecodeUnknown) {
         VANTRACE_WARN("Fenra", "Export C3D | Failed to obtain timecode for sequence.");
@@ -104,15 +96,14 @@ void VC3DGenerator::GetPointInfo(Index point, VC3DLabelInfo& info) {
     const std::string label = LabelOf(m_Points[point]);
     info = {.m_Label = label,
             .m_Description = label,
-            .m_FirstFrame = 1,
-            .m_EndFrame = static_cast<std::int32_t>(FrameCount() + 1),
+            .m_FirstFrame = static_cast<std::int32_t>(m_FirstFrame),
+            .m_EndFrame = static_cast<std::int32_t>(m_LastFrame + 1),
             .m_Subject = 0};
 }
 
 bool VC3DGenerator::GetPointPosition(Frame frame, Index point, VC3DPosition& position,
                                      double& residual) {
-    const auto index = static_cast<std::uint64_t>(std::int64_t{m_FirstFrame} + frame - 1);
-    const FrameId frameId = m_DataManager->FrameIdFromIndex(index);
+    const FrameId frameId = m_DataManager->FrameIdFromIndex(frame - 1);
     if (point >= m_Points.size() || !frameId.IsValid() ||
         !m_DataManager->GetPoint3D(GlobalStructureId, frameId, m_Points[point], position)) {
         position = {};

@@ -16,9 +16,8 @@ class VDataManager;
 /// lists the points when it is built and remembers the poses that it has read.
 class VC3DGenerator : public VC3DSource {
 public:
-    /// The frames with the indices `firstFrame` to `lastFrame` become frames 1, 2, 3... of the
-    /// file. `groupLabels` puts the motion group's name before a point's; `stabilize` applies each
-    /// frame's stabilisation pose.
+    /// Takes the frames with the indices `firstFrame` to `lastFrame`. `groupLabels` puts the motion
+    /// group's name before a point's; `stabilize` applies each frame's stabilisation pose.
     VC3DGenerator(std::shared_ptr<VDataManager> dataManager, int firstFrame, int lastFrame,
                   EFenraFrameRate frameRate, bool includeBrimPoints, bool includeTimecode,
                   bool groupLabels, bool stabilize);
@@ -47,13 +46,12 @@ public:
     virtual bool GetReservedFlag(Index, std::int32_t& flag);
 
 private:
-    Frame FrameCount() const;
     std::string LabelOf(PointId point) const;
     void Stabilize(FrameId frame, VC3DPosition& position);
 
     std::shared_ptr<VDataManager> m_DataManager;
-    int m_FirstFrame;
-    int m_LastFrame;
+    Frame m_FirstFrame;  ///< The take's first is 1, as C3D files have it.
+    Frame m_LastFrame;
     float m_FrameRate;
     bool m_IncludeTimecode;
     bool m_GroupLabels;

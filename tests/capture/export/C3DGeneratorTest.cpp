@@ -54,7 +54,7 @@ TEST_F(C3DGenerator, WritesEveryFrameOfTheRangeWithTheTimecodeOfItsFirst) {
                        "c3d.parameters['TIMECODE:OFFSETS']", "c3d.first_frame"});
     };
     EXPECT_EQ(range(0, 2), "[10.0, 11.0, 12.0]\n[[10, 0, 0, 0]]\n[[0]]\n1\n");
-    EXPECT_EQ(range(3, 3), "[13.0]\n[[10, 0, 0, 1]]\n[[1]]\n1\n");
+    EXPECT_EQ(range(3, 3), "[13.0]\n[[10, 0, 0, 1]]\n[[1]]\n4\n");
 }
 
 TEST_F(C3DGenerator, RoundsTheTimecodeOfAClockThatKeepsItsRateOnlyNearly) {
