@@ -151,11 +151,12 @@ ByteImage VGlobalImageCache::GetImageOrClosest(FrameId frame, SensorId sensor, b
     std::optional<ByteImage> image = cache ? cache->GetCachedImage(frame) : std::nullopt;
 
     if (!image && m_BackgroundCaching) {
+        // Before the order, whose picture may be there at any moment.
+        image = GetClosestImageCached(sensor, frame);
         if (keyFrame.IsValid() &&
             !(cache && cache->FindCachedImage(keyFrame, ECacheKind::Sparse))) {
             m_BackgroundPostal->Post([this, keyFrame] { CacheFrameOnAllSensors(keyFrame, true); });
         }
-        image = GetClosestImageCached(sensor, frame);
         if (!image) return ByteImage(kBlankWidth, kBlankHeight);
         approximate = true;
         return *image;
