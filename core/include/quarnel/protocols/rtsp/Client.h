@@ -38,6 +38,7 @@ public:
 
     /// With 0 milliseconds it waits as long as the system does.
     bool open(const std::string& host, unsigned short port, unsigned int milliseconds);
+    /// Stays true after the server has hung up: only the next request tells.
     bool isOpen() const { return _socket.isValid(); }
     void close() { _socket.close(); }
 
