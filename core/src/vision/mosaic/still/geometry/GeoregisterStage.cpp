@@ -435,7 +435,8 @@ GeometryFindings georegister(const MosaicJob& job, const StageLog& log, const Cl
     if (error > kVisibleError * measureHeight(geometry, placement)) {
         warnings.push_back(formatText(
             "The mosaic of %zu images with %s may lie %.1f m off, as its GPS positions disagree. "
-            "They err, or the field of view is wrong",
+            "They err, or the field of view is wrong. This leaves out the "
+            "altitudes, which can move it more",
             cluster.images.size(), job.results.images.paths[cluster.images.front()].c_str(),
             error));
     }
