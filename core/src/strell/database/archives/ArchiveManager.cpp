@@ -63,8 +63,9 @@ bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dat
                                 const std::string& tableName, ArchiveID::TypeEnum archiveIDType) {
     std::unique_lock lock(_mutex);
     _connection.reset();
+    std::error_code ignored;  // An absolute path does without the working directory.
     // Archives must be found when another server starts elsewhere.
-    _archivesHome = withoutTrailingSeparator(std::filesystem::current_path() / archivesHome);
+    _archivesHome = withoutTrailingSeparator(std::filesystem::current_path(ignored) / archivesHome);
     _tableName = tableName;
     _archiveIDType = archiveIDType;
 
