@@ -263,8 +263,8 @@ TEST(OCRConverter, MakesNoNumberOfUnreadableCharacters) {
 
     double number = 0;
     std::string text;
-    EXPECT_EQ(metadata.getSlantRange(number), UASDatalinkMetadata::VALID);
-    EXPECT_NE(metadata.getSensorTrueAltitude(number), UASDatalinkMetadata::VALID);
+    EXPECT_TRUE(metadata.getSlantRange(number));
+    EXPECT_FALSE(metadata.getSensorTrueAltitude(number));
     EXPECT_EQ(metadata.getSensorLongitude(number), UASDatalinkMetadata::VALID);
     EXPECT_NE(metadata.getSensorLatitude(number), UASDatalinkMetadata::VALID) << "north or south?";
     EXPECT_TRUE(metadata.getMissionID(text));
