@@ -94,8 +94,8 @@ public:
     /// How many pixels a point may lie from where a similarity transform puts it.
     void setMaximumFeatureMatchError(double pixels);
     double getMaximumFeatureMatchError() const { return _settings.maximumFeatureMatchError; }
-    /// The total weight of the points that must agree on a position. Until it is set, it follows
-    /// the region's area.
+    /// The total weight of the points that must agree on a position. Until it is set, it grows with
+    /// the region's area, up to a limit.
     void setMinimumFeatureMatchScore(double score);
     double getMinimumFeatureMatchScore() const;
     /// From 0 to 1: how strongly the position is drawn to the centroid of the object's outline.

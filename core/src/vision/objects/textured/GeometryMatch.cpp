@@ -12,8 +12,8 @@ using Pair = GeometryMatch::Pair;
 using Points = std::span<TexturePoint* const>;
 
 constexpr unsigned int kDepth = TexturedObject::MATCH_DEPTH;
-/// In pixels.
-constexpr double kAgreementDistance = 1;
+/// In pixels, however large the frame is: a share of the object's size holds objects no better.
+constexpr double kAgreementDistance = 2;
 /// The matches after which a point has twice its weight.
 constexpr double kTranslationMaturity = 15;
 constexpr double kSimilarityMaturity = 25;

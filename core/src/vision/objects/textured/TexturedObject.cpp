@@ -13,6 +13,8 @@ using namespace objects;
 namespace {
 
 constexpr double kInitialVelocityVariance = 0.1;
+/// A score. The points on an object do not grow in number with its area.
+constexpr double kMostAskedByArea = 1.5;
 /// Of a point at the region's border.
 constexpr double kLeastWeight = 0.5;
 /// In pixels: a point that has moved farther on the ground is no part of it.
@@ -103,8 +105,9 @@ double TexturedObject::getMinimumFeatureMatchScore() const {
 
 double TexturedObject::minimumScore(bool reacquiring) const {
     if (_settings.minimumFeatureMatchScore >= 0) return _settings.minimumFeatureMatchScore;
-    return std::max(areaOf(_region) / MINIMUM_MATCH_COUNT_DIVISOR,
-                    reacquiring ? MINIMUM_REACQUIRE_MATCH_COUNT : MINIMUM_MATCH_COUNT);
+    if (reacquiring) return MINIMUM_REACQUIRE_MATCH_COUNT;
+    return std::clamp(areaOf(_region) / MINIMUM_MATCH_COUNT_DIVISOR, MINIMUM_MATCH_COUNT,
+                      kMostAskedByArea);
 }
 
 void TexturedObject::setContourCentroidWeight(double weight) {

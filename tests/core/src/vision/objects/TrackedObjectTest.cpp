@@ -39,7 +39,7 @@ TEST(TexturedObject, InitializingRestoresTheAutomaticScore) {
     object.setMinimumFeatureMatchScore(-1);
     EXPECT_EQ(object.getMinimumFeatureMatchScore(), 0);
     object.initialize(Rectangle(0, 0, Size(100, 100)), 1);
-    EXPECT_NEAR(object.getMinimumFeatureMatchScore(), 2.857, 1e-3);
+    EXPECT_EQ(object.getMinimumFeatureMatchScore(), 1.5);
 }
 
 /// The filter in its textbook form.
