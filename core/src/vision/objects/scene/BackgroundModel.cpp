@@ -69,13 +69,22 @@ void BackgroundModel::getMotionMask(Mask& mask, const Image& frame, const Point<
 }
 
 void BackgroundModel::shift(const Point<int>& by) {
-    std::vector<Cell> cells(_cells.size());
-    const Rectangle kept = moved(_bounds, by).intersection(_bounds);
-    for (int y = kept.getY(); y < kept.getTop(); ++y) {
-        std::copy_n(&_cells[indexOf(kept.getX() - by.getX(), y - by.getY())], kept.getWidth(),
-                    &cells[indexOf(kept.getX(), y)]);
+    // In place, since the canvas is most of the model's memory. What wraps around its sides is
+    // cleared after that.
+    const int width = _bounds.getWidth(), height = _bounds.getHeight();
+    const std::ptrdiff_t distance = std::ptrdiff_t{by.getY()} * width + by.getX();
+    if (distance > 0) {
+        std::shift_right(_cells.begin(), _cells.end(), distance);
+    } else {
+        std::shift_left(_cells.begin(), _cells.end(), -distance);
     }
-    _cells = std::move(cells);
+    const Rectangle kept = moved(_bounds, by).intersection(_bounds);
+    for (int y = 0; y < height; ++y) {
+        const bool isKept = y >= kept.getY() && y < kept.getTop();
+        Cell* row = &_cells[indexOf(0, y)];
+        std::fill(row, row + (isKept ? kept.getX() : width), Cell());
+        std::fill(row + (isKept ? kept.getRight() : width), row + width, Cell());
+    }
     for (Entry& entry : _history) {
         entry.place = entry.place + by;
         entry.counted = moved(entry.counted, by).intersection(_bounds);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "core/src/vision/objects/scene/BackgroundModel.h"
 #include "quarnel/vision/MotionSegmenter.h"
 #include "quarnel/vision/OverlayDetector.h"
 #include "tests/core/src/vision/objects/SpriteScene.h"
@@ -57,6 +58,33 @@ TEST(MotionSegmenter, FollowsAPanThroughRecentringAndBack) {
             Mask mask;
             ASSERT_TRUE(segmenter.update(mask, view(step)));
             ASSERT_EQ(countTrue(mask, whole), step % 20 == 19 ? 100 : 0) << history << ' ' << step;
+        }
+    }
+}
+
+TEST(BackgroundModel, ShiftsItsCanvasAndForgetsWhatLeavesIt) {
+    const Rectangle canvas(0, 0, Size(6, 5));
+    for (int dx = -7; dx <= 7; ++dx) {
+        for (int dy = -6; dy <= 6; ++dy) {
+            // Each pixel has a grey level of its own.
+            const auto draw = [&](int right, int up, int change) {
+                return std::make_unique<GreyFrame>(canvas.getSize(), [=](int x, int y) {
+                    return (8 * (x - right + 6 * (y - up)) + change) & 255;
+                });
+            };
+            objects::BackgroundModel model(canvas.getSize(), 2,
+                                           objects::BackgroundModel::Variance::OfPopulation);
+            model.add(draw(0, 0, 0), {});
+            model.shift({dx, dy});
+            Mask same, other;
+            same.setSize(canvas.getSize());
+            other.setSize(canvas.getSize());
+            model.getMotionMask(same, *draw(dx, dy, 0), {}, 1);
+            model.getMotionMask(other, *draw(dx, dy, 4), {}, 1);
+            const Rectangle kept = Rectangle(dx, dy, canvas.getSize()).intersection(canvas);
+            EXPECT_EQ(countTrue(same, canvas), 0) << dx << ' ' << dy;
+            EXPECT_EQ(countTrue(other, canvas), kept.getWidth() * kept.getHeight())
+                << dx << ' ' << dy;
         }
     }
 }
