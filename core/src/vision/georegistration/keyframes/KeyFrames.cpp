@@ -31,6 +31,10 @@ constexpr AdjustmentLimit kAdjustmentLimits[] = {
     {&SFMEngine::AdjustmentSummary::rmsTiePoints, 10, HealthRecord::kTiePointDiscrepancy},
 };
 
+/// Beyond one standard deviation the received field of view is doubtful. The one that the
+/// adjustment has found is used all the same.
+constexpr double kSuspectFocalPriors = 1;
+
 /// Of the cameras' height over the landmarks. A field of view or an altitude that is off by a tenth
 /// raises or lowers these by about half as much, since the priors hold them back.
 constexpr double kLargestHeightShare = 0.04;
@@ -251,6 +255,9 @@ bool GeoTrackerEngine::isAdjustmentSound() {
         if (summary.*rms <= largest) continue;
         _health.raise(condition);
         return false;
+    }
+    if (summary.rmsFocalPriors > kSuspectFocalPriors) {
+        _health.raise(HealthRecord::kFieldOfViewDiscrepancy);
     }
     return true;
 }

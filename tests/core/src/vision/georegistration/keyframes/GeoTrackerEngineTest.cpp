@@ -256,6 +256,25 @@ TEST_F(GeoTrackerEngineTest, TellsThatTheFieldOfViewIsFarOff) {
     EXPECT_THAT(health, Contains("Large camera angle discrepancy compared to metadata"));
 }
 
+TEST_F(GeoTrackerEngineTest, TellsThatTheVideoShowsAnotherFieldOfViewAndGoesOn) {
+    weave = 2e-3;
+    settings.featureNoiseSigma = 0.2;  // as sharp as in large pictures
+    for (const double scale : {1.0, 4.0 / 3, 2.0 / 3}) {
+        tracks.clear();
+        cut();
+        lowLag.clear();
+        health.clear();
+        fly(150, [&](int, Pose& pose) {
+            pose.horizontalFOV *= scale;
+            pose.verticalFOV *= scale;
+            return true;
+        });
+        const auto text = "Large FoV discrepancy compared to metadata";
+        EXPECT_EQ(std::ranges::count(health, text) > 0, scale != 1) << scale;
+        EXPECT_EQ(framesOf(lowLag, GeoTrackerEngine::kRegistered).size(), 150u) << scale;
+    }
+}
+
 struct ScaleTest : GeoTrackerEngineTest,
                    testing::WithParamInterface<std::tuple<double, double, bool>> {};
 
