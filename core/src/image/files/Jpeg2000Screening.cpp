@@ -12,6 +12,8 @@ namespace {
 using bytes::ByteReader;
 
 enum Marker : std::uint16_t {
+    kFirstWithoutSegment = 0xFF30,
+    kLastWithoutSegment = 0xFF3F,
     kStartOfCodestream = 0xFF4F,
     kImageAndTileSize = 0xFF51,
     kCodingStyle = 0xFF52,
@@ -22,7 +24,7 @@ enum Marker : std::uint16_t {
 };
 
 /// Every tile-component, and every precinct, has a packet of at least a byte. So many more pass,
-/// because a writer may leave tiles out.
+/// because a subsampled component has fewer precincts than are counted here.
 constexpr double kSparePackets = 4096;
 
 struct Box {
@@ -76,10 +78,11 @@ struct Tiling {
         const double right = segment.u32(), bottom = segment.u32();
         const double left = segment.u32(), top = segment.u32();
         const double tileWidth = segment.u32(), tileHeight = segment.u32();
-        segment.skip(8);  // the first tile's corner
+        const double firstLeft = segment.u32(), firstTop = segment.u32();
         components = segment.u16();
         tileArea = std::min(tileWidth, right - left) * std::min(tileHeight, bottom - top);
-        tiles = (right - left) * (bottom - top) / std::max(tileArea, 1.0);
+        tiles = std::ceil((right - firstLeft) / tileWidth) *
+                std::ceil((bottom - firstTop) / tileHeight);
     }
 };
 
@@ -107,10 +110,12 @@ bool isPlausibleCodestream(ByteSpan codestream) {
     const Tiling tiling(readSegment(reader));
     if (tiling.tiles * tiling.components > packets) return false;
     std::size_t tilePartEnd = 0;
+    unsigned int tilesStarted = 0;
     while (!reader.atEnd()) {
         const std::size_t start = reader.position();
         const auto marker = Marker{reader.u16()};
         if (marker == kEndOfCodestream) break;
+        if (marker >= kFirstWithoutSegment && marker <= kLastWithoutSegment) continue;
         if (marker == kStartOfData) {
             // A length of 0 means that the tile-part is the last.
             if (tilePartEnd < reader.position() || !reader.seek(tilePartEnd)) break;
@@ -120,12 +125,13 @@ bool isPlausibleCodestream(ByteSpan codestream) {
         if (marker == kStartOfTilePart) {
             segment.skip(2);  // the tile's index
             tilePartEnd = start + segment.u32();
+            if (segment.u8() == 0) ++tilesStarted;  // the number of the tile-part
         } else if ((marker == kCodingStyle || marker == kComponentCodingStyle) &&
                    countPrecincts(marker, segment, tiling) > packets) {
             return false;
         }
     }
-    return true;
+    return tilesStarted >= tiling.tiles;
 }
 
 }  // namespace

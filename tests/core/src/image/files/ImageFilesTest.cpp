@@ -487,6 +487,12 @@ TEST_F(ImageFiles, Jpeg2000TilesAndPrecinctsNeedBytesInTheFile) {
         };
         EXPECT_TRUE(imagefiles::hasPlausibleStructure(valid));
         EXPECT_FALSE(imagefiles::hasPlausibleStructure(patched("ff52", 14, "11"))) << "precincts";
+        EXPECT_FALSE(imagefiles::hasPlausibleStructure(patched("ff51", 7, "01"))) << "a width";
+        Bytes marked = valid;
+        const Bytes markerWithoutSegment = fromHex("ff30");
+        marked.insert(std::ranges::search(marked, fromHex("ff52")).begin(),
+                      markerWithoutSegment.begin(), markerWithoutSegment.end());
+        EXPECT_TRUE(imagefiles::hasPlausibleStructure(marked));
         Image image;
         EXPECT_FALSE(kJpeg2000.read(image, patched("ff51", 22, "00000001 00000001"))) << "tiles";
     }
