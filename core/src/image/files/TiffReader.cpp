@@ -22,6 +22,15 @@ Value field(TIFF* tiff, ttag_t tag) {
     return value;
 }
 
+/// Where the file does not say, 0 is black; but white in a fax, whose codecs alone have a mode.
+std::uint16_t photometricOf(TIFF* tiff) {
+    std::uint16_t photometric = 0;
+    int faxMode = 0;
+    if (TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &photometric)) return photometric;
+    return TIFFGetField(tiff, TIFFTAG_FAXMODE, &faxMode) ? PHOTOMETRIC_MINISWHITE
+                                                         : PHOTOMETRIC_MINISBLACK;
+}
+
 enum class SampleKind { Unsigned, Signed, Fraction };
 
 /// What the samples of a picture mean, and how they lie in blocks, which are strips or tiles.
@@ -36,7 +45,7 @@ struct Layout {
     explicit Layout(TIFF* tiff)
         : width(field<std::uint32_t>(tiff, TIFFTAG_IMAGEWIDTH)),
           height(field<std::uint32_t>(tiff, TIFFTAG_IMAGELENGTH)),
-          photometric(field<std::uint16_t>(tiff, TIFFTAG_PHOTOMETRIC)),
+          photometric(photometricOf(tiff)),
           format(field<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT)),
           bits(field<std::uint16_t>(tiff, TIFFTAG_BITSPERSAMPLE)),
           samples(field<std::uint16_t>(tiff, TIFFTAG_SAMPLESPERPIXEL)),

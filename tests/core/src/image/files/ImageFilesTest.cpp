@@ -298,6 +298,22 @@ TEST_F(ImageFiles, TiffsInInkOrWithACaptionShowTheSamePicture) {
     }
 }
 
+TEST_F(ImageFiles, ZeroIsBlackInATiffThatDoesNotSayAndWhiteInAFax) {
+    runPython(kPillow, {"make", _folder.path()});
+    for (const std::string name : {"grey.tif", "fax.tif"}) {
+        Bytes file = readFile(_folder / name), picture = readFile(_folder / (name + ".rgba"));
+        const auto field = std::ranges::search(file, fromHex("0601 0300 01000000 0100"));
+        ASSERT_FALSE(field.empty()) << name;
+        ++field.front();  // becomes a tag that says nothing of it
+        Image image;
+        ASSERT_TRUE(kTiff.read(image, file)) << name;
+        for (std::size_t i = 0; i < picture.size() && name == "fax.tif"; ++i) {
+            if (i % 4 != 3) picture[i] = 255 - picture[i];
+        }
+        EXPECT_EQ(largestDifference(upright(image), picture), 0) << name;
+    }
+}
+
 /// GDAL registers its tags for all that a process opens.
 void registerNoDataAsGdalDoes(TIFF* tiff) {
     static char name[] = "GDALNoDataValue";
