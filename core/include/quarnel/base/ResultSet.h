@@ -22,7 +22,10 @@ class Point;
 class Polygon;
 }  // namespace gis
 
-/// The rows that a statement gave, with one of them current. Rows and columns count from 0.
+/// The rows that a statement gave, with one of them current: the first at once, so a loop over all
+/// begins with it. Rows and columns count from 0.
+///
+///     for (bool has = rows->fetchFirst(); has; has = rows->fetchNext())
 ///
 /// A getter with `isNull` is false when no row is current or the column is missing or of another
 /// type; SQL NULL gives a zero or empty value. One without is false for SQL NULL as well.
