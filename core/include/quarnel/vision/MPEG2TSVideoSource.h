@@ -18,9 +18,9 @@ namespace quarnel::vision {
 /// `UNSUPPORTED_STREAM`. For one thread at a time.
 ///
 /// Timestamps are the stream's own, at 90 kHz, but go on counting where its 33-bit clock wraps or,
-/// as in joined recordings, goes back. Frames without one are spread between their neighbours that
-/// have one, evenly unless the stream tells more, and before the first of those as behind it. For
-/// them the decoder's `getImageTimestamp` is false.
+/// as in joined recordings, goes back or more than an hour ahead. Frames without one are spread
+/// between their neighbours that have one, evenly unless the stream tells more, and before the
+/// first of those as behind it. For them the decoder's `getImageTimestamp` is false.
 ///
 /// Seconds count from the first frame that can be decoded, and the duration is when the last one is
 /// shown.

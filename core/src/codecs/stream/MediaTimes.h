@@ -12,6 +12,8 @@ constexpr double kTicksPerSecond = 90000;
 constexpr std::uint64_t kClockRange = std::uint64_t{1} << 33;
 /// A minute. A longer gap is no pause of the camera, but one between recordings.
 constexpr std::int64_t kLongestPause = 60 * kTicksPerSecond;
+/// An hour. A clock that goes further ahead is that of another recording.
+constexpr std::int64_t kLongestOutage = 60 * kLongestPause;
 
 /// No more pictures are decoded before one that is shown earlier, as H.264 has it.
 constexpr int kMostReordered = 16;

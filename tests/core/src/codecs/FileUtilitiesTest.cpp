@@ -533,7 +533,9 @@ TEST(SystemUtilities, CountsSecondsAcrossTheWrapOfTheClock) {
 TEST(SystemUtilities, CountsSecondsThroughJoinedRecordings) {
     constexpr int kPictures = 100;
     std::vector<std::uint64_t> times;
-    for (const std::uint64_t start : {4'000'000'000, 3'000'000'000, 3'000'000'000, 8'000'000'000}) {
+    const std::vector<std::uint64_t> starts{4'000'000'000, 3'000'000'000, 3'000'000'000,
+                                            8'000'000'000, 100'000'000};
+    for (const std::uint64_t start : starts) {
         for (int i = 0; i < kPictures; ++i) times.push_back(start + i * 3600);
     }
     const auto [stream, offsets] = picturesAt(times);
@@ -542,8 +544,8 @@ TEST(SystemUtilities, CountsSecondsThroughJoinedRecordings) {
     ASSERT_TRUE(file.initialize(clip.path(), false));
     double seconds = 0;
     EXPECT_TRUE(file.getDuration(seconds));
-    EXPECT_DOUBLE_EQ(seconds, (4 * kPictures - 1) * 0.04);
-    for (int i = 0; i < 4 * kPictures; i += 9) {
+    EXPECT_DOUBLE_EQ(seconds, (5 * kPictures - 1) * 0.04);
+    for (int i = 0; i < 5 * kPictures; i += 9) {
         std::uint64_t offset = 0;
         ASSERT_TRUE(file.getSecondsOffset(offset, i * 0.04 + 0.001));
         EXPECT_EQ(offset, offsets[i]);

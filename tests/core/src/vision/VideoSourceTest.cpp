@@ -821,10 +821,11 @@ TEST(VideoSource, GoesOnWithinALongGroup) {
 
 TEST(VideoSource, CountsOnThroughJoinedRecordings) {
     test::Bytes bytes;
-    // Back, on again over the same times, far ahead, and to another PID.
+    // Back, on again over the same times, far ahead, to another PID, and two hours ahead.
     for (const std::string options :
          {"-output_ts_offset 24", "-output_ts_offset 0", "-output_ts_offset 2 -vf negate",
-          "-output_ts_offset 95442 -mpegts_start_pid 0x200", "-output_ts_offset 1 -vf hflip"}) {
+          "-output_ts_offset 95442 -mpegts_start_pid 0x200", "-output_ts_offset 1 -vf hflip",
+          "-output_ts_offset 7200"}) {
         const int bFrames = bytes.empty() ? 0 : 2;
         const test::Bytes recording =
             Clip({.frames = 90, .bFrames = bFrames, .options = options}).bytes();
@@ -833,9 +834,9 @@ TEST(VideoSource, CountsOnThroughJoinedRecordings) {
     const Clip clip(bytes);
     Player player(clip.path());
     ASSERT_EQ(player.source.initialize(), SUCCESS);
-    EXPECT_NEAR(player.source.getDurationSeconds(), 449 / 25.0, 2.5 / 25);
+    EXPECT_NEAR(player.source.getDurationSeconds(), 539 / 25.0, 2.5 / 25);
     const Frames all = player.readToEnd();
-    ASSERT_EQ(all.size(), 450u);
+    ASSERT_EQ(all.size(), 540u);
     for (std::size_t i = 0; i < all.size(); ++i) {
         ASSERT_EQ(all[i].timestamp, all[0].timestamp + i * 3600);
     }

@@ -27,8 +27,9 @@ namespace quarnel::codecs::mpeg2 {
 /// anew, reads only as much as it needs, and is false before `initialize`.
 ///
 /// Offsets are those at which a PES packet begins. A PTS starts again at 0 after 2^33 ticks, and is
-/// given as it stands. Seconds go on there, and where the times go back, as between joined
-/// recordings. The video is followed where it goes on on another PID. For one thread at a time.
+/// given as it stands. Seconds go on there, and where the times go back or more than an hour ahead,
+/// as between joined recordings. The video is followed where it goes on on another PID. For one
+/// thread at a time.
 class QUARNEL_API SystemUtilities : public Serial {
 public:
     enum SystemTypeEnum : unsigned int { TRANSPORT_STREAM = 0, PROGRAM_STREAM = 1 };

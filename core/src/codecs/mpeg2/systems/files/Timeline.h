@@ -37,7 +37,8 @@ public:
     /// Notices jumps from packet to packet.
     class Watch {
     public:
-        explicit Watch(std::uint64_t range = kClockRange, std::int64_t longestPause = kClockRange)
+        explicit Watch(std::uint64_t range = kClockRange,
+                       std::int64_t longestPause = kLongestOutage)
             : _range(range), _longestPause(longestPause) {}
         /// To be told of each packet in order.
         std::optional<Jump> follow(const Packet& packet);
@@ -57,7 +58,7 @@ public:
 
     /// The ticks count from `origin`, the time at which the first picture is shown.
     explicit Timeline(std::uint64_t origin, std::uint64_t range = kClockRange,
-                      std::int64_t longestPause = kClockRange)
+                      std::int64_t longestPause = kLongestOutage)
         : _origin(origin), _range(range), _longestPause(longestPause) {}
 
     /// Goes on to the end of the file, which may have grown.
