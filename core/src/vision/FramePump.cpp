@@ -69,7 +69,9 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
         }
         // After a long gap, the numbers in H.264 video no longer tell a decoder the order. And what
         // is left of a picture may come as two.
-        if (time && _isDamaged && time <= _timestamp) continue;
+        const bool isLate =
+            time && time <= _timestamp && *_timestamp - *time <= _times.reorderingReach();
+        if (_isDamaged && isLate) continue;
         _timestamp = time;
         return SUCCESS;
     }

@@ -36,6 +36,10 @@ bool FrameTimes::readOn() {
         if (!frame) break;
         // Others may yet come between it and the last.
         if (_isGrowing && !frame->isSettled) frame->time.reset();
+        // What seems to be shown long after the next frame has a damaged time.
+        const bool isPastDamage =
+            frame->time && !_times.empty() && *frame->time + kReorderingReach < _times.back();
+        while (isPastDamage && !_times.empty() && _times.back() >= *frame->time) _times.pop_back();
         const bool isLater = frame->time && (_times.empty() || *frame->time > _times.back());
         if (isLater) {
             if (!_times.empty()) {

@@ -43,6 +43,14 @@ Bytes withoutDecodingTimes(Bytes stream) {
     return stream;
 }
 
+Bytes withDamagedTime(Bytes stream, std::size_t offset, bool ofDecoding) {
+    std::uint8_t* const packet = &stream[offset];
+    std::uint8_t* const header = packet + (packet[3] & 0x20 ? 5 + packet[4] : 4);
+    const bool hasBoth = header[7] >> 6 == 3;
+    header[ofDecoding && hasBoth ? 15 : 10] ^= 0x40;
+    return stream;
+}
+
 Bytes withWrappedLengths(Bytes stream) {
     std::uint8_t* header = nullptr;
     std::uint16_t length = 0;

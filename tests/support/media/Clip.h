@@ -41,6 +41,8 @@ private:
 
 /// Leaves the times of decoding out of a transport stream's first video, as some multiplexers do.
 Bytes withoutDecodingTimes(Bytes stream);
+/// Puts the picture whose packet begins at the offset 50 minutes off, or only its decoding.
+Bytes withDamagedTime(Bytes stream, std::size_t offset, bool ofDecoding = false);
 /// States the length of each picture of that video modulo 65536, as some encoders do.
 Bytes withWrappedLengths(Bytes stream);
 

@@ -571,6 +571,25 @@ TEST(SystemUtilities, CountsAnOutage) {
     EXPECT_DOUBLE_EQ(seconds, converted);
 }
 
+TEST(SystemUtilities, CountsOnPastADamagedTime) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const test::Clip whole(
+            {.video = codec, .width = 64, .height = 48, .frames = 100, .bFrames = 2});
+        const auto pictures = test::probePackets(whole.path());
+        for (int i = 1; i < 60; i += 4) {
+            for (const bool ofDecoding : {false, true}) {
+                const test::Clip clip(
+                    test::withDamagedTime(whole.bytes(), *pictures[i].position, ofDecoding));
+                SystemUtilities file;
+                double seconds = 0;
+                ASSERT_TRUE(file.initialize(clip.path(), false));
+                EXPECT_TRUE(file.getDuration(seconds));
+                EXPECT_DOUBLE_EQ(seconds, 99 * 0.04) << codec << i;
+            }
+        }
+    }
+}
+
 /// Recordings put together as `cat` does.
 Bytes join(std::initializer_list<test::ClipRecipe> recipes) {
     Bytes stream;

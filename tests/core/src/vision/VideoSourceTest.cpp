@@ -851,6 +851,29 @@ TEST(VideoSource, CountsOnThroughJoinedRecordings) {
     expectSeeksToGive(all, unread);
 }
 
+TEST(VideoSource, GoesOnPastADamagedTime) {
+    for (const char* const codec : {"mpeg2video", "libx264"}) {
+        const Clip whole({.video = codec, .width = 64, .height = 48, .frames = 100, .bFrames = 2});
+        const auto pictures = test::probePackets(whole.path());
+        Player player(whole.path());
+        ASSERT_EQ(player.source.initialize(), SUCCESS);
+        const Frames all = player.readToEnd();
+        for (int i = 1; i < 60; i += 4) {
+            const Clip clip(test::withDamagedTime(whole.bytes(), *pictures[i].position));
+            Player damaged(clip.path());
+            ASSERT_EQ(damaged.source.initialize(), SUCCESS);
+            EXPECT_DOUBLE_EQ(damaged.source.getDurationSeconds(), 99 / 25.0) << codec << i;
+            const Frames frames = damaged.readToEnd();
+            ASSERT_EQ(frames.size(), all.size()) << codec << i;
+            EXPECT_EQ(
+                std::ranges::count_if(
+                    frames, [&](const Frame& frame) { return !std::ranges::count(all, frame); }),
+                1)
+                << codec << i;
+        }
+    }
+}
+
 TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
     const Clip mpeg2({.video = "mpeg2video", .frames = 90, .bFrames = 2});
     const Clip h264({.frames = 150, .bFrames = 2});

@@ -16,6 +16,8 @@ constexpr std::uint64_t kFirstStep = 4096;
 constexpr std::uint64_t kParts = 256;
 /// Half a second, by which pictures are reordered in streams that lack the times of decoding.
 constexpr std::int64_t kFurthestBack = kTicksPerSecond / 2;
+/// Ten seconds. Unless the video is slow, no picture waits longer between its decoding and showing.
+constexpr std::int64_t kLongestDelay = 10 * kTicksPerSecond;
 /// An hour, far less than the clock's range.
 constexpr std::int64_t kMarkSpacing = 3600 * kTicksPerSecond;
 
@@ -39,8 +41,11 @@ auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
     }
     const std::int64_t step = distanceBetween(last->decoded, packet.decoded, _range);
     const std::int64_t latest = distanceBetween(last->decoded, _latest, _range);
+    // A damaged time of presentation tells nothing.
+    const bool isSound =
+        std::abs(distanceBetween(packet.decoded, packet.shown, _range)) <= kLongestDelay;
     // Some encoders repeat the header before every picture.
-    const bool isOverlap = packet.isSequenceStart && !last->isSequenceStart &&
+    const bool isOverlap = isSound && packet.isSequenceStart && !last->isSequenceStart &&
                            packet.offset != last->offset &&
                            distanceBetween(packet.shown, _latest, _range) >= 0;
     // Slow video without times of decoding goes back further than most.
@@ -51,7 +56,7 @@ auto Timeline::Watch::follow(const Packet& packet) -> std::optional<Jump> {
     const bool isJoin = isOverlap || (isJump(step, _longestPause, latest) && !isReordered);
     if (isJoin) {
         begin();
-    } else if (distanceBetween(_latest, packet.shown, _range) > 0) {
+    } else if (isSound && distanceBetween(_latest, packet.shown, _range) > 0) {
         _settled = std::exchange(_latest, packet.shown);
     }
     return isJoin ? std::optional(Jump{*last, packet}) : std::nullopt;
@@ -81,8 +86,10 @@ void Timeline::readOn(const Open& open) {
     while (const auto next = read()) {
         if (next->offset <= last.offset) continue;
         if (const auto jump = watch.follow(*next)) {
-            add(last);
-            addJoined(open, *jump);
+            if (!isStray(open, *jump)) {
+                add(last);
+                addJoined(open, *jump);
+            }
         } else if (distance(_marks.back().packet.decoded, next->decoded) > kMarkSpacing) {
             add(*next);
         }
@@ -156,6 +163,18 @@ std::int64_t Timeline::ticksAcross(const Open& open, const Jump& jump) const {
     return before.back() + std::max<std::int64_t>(period, 0) - after.front();
 }
 
+/// Whether only one packet makes the jump, while those on either side of it go on.
+bool Timeline::isStray(const Open& open, const Jump& jump) const {
+    if (!isJump(distance(jump.before.decoded, jump.after.decoded), _longestPause)) return false;
+    const auto goesOn = [&](const Packet& from, const std::optional<Packet>& to) {
+        const std::int64_t step = to ? distance(from.decoded, to->decoded) : 0;
+        return step > 0 && !isJump(step, _longestPause);
+    };
+    const auto earlier = open(jump.before.offset, REVERSE)();
+    return goesOn(jump.before, open(jump.after.offset + 1, FORWARD)()) ||
+           (earlier && goesOn(*earlier, jump.after));
+}
+
 // A jump lies in the half through which the times move further. Where they rise in both alike,
 // there is none, or a short one that is not worth reading more.
 auto Timeline::findJump(const Open& open, Packet before, Packet after) const
@@ -192,6 +211,7 @@ void Timeline::noteJoin(const Open& open, const Jump& jump) {
     if (later == _marks.begin()) return;
     const Mark& last = *std::prev(later);
     if (later != _marks.end() && later->packet == after && last.packet == before) return;
+    if (isStray(open, jump)) return;
 
     const std::int64_t ticks = last.ticks + distance(last.packet.decoded, before.decoded);
     const std::int64_t joined = ticks + ticksAcross(open, jump);

@@ -12,7 +12,8 @@ namespace quarnel::codecs {
 
 /// Counts a file's ticks on where the clock wraps, and where it goes back, as between joined
 /// recordings: the first picture after a join follows the last one before it. A clock that goes
-/// further ahead than by `longestPause` is that of another recording, too.
+/// further ahead than by `longestPause` is that of another recording, too. Where a single packet
+/// jumps, its time is damaged.
 ///
 /// It knows every join of 64 MB. In longer files it marks a few packets throughout, and counts from
 /// the nearest; what jumps by less than the time between two marks is overlooked, until `noteJoin`
@@ -99,6 +100,7 @@ private:
     void add(const Packet& packet);
     void addJoined(const Open& open, const Jump& jump);
     std::int64_t ticksAcross(const Open& open, const Jump& jump) const;
+    bool isStray(const Open& open, const Jump& jump) const;
 
     std::uint64_t _origin;
     std::uint64_t _range;
