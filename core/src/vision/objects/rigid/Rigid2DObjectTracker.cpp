@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <opencv2/imgproc.hpp>
 
-#include "core/src/image/Planes.h"
+#include "core/src/image/PlaneViews.h"
 #include "core/src/vision/objects/Plane.h"
 #include "libs/checks/Guarded.h"
 
@@ -19,8 +20,9 @@ constexpr double kBlindSearch = 16;
 /// Of the object's shorter side. A larger window would see the ground beside it, which drags the
 /// track a little each frame.
 constexpr double kRefinedShare = 0.7;
-/// A refinement that strays more pixels than this from its peak is dropped, at this residue.
-constexpr double kRefinementReach = 3;
+/// A refinement where the object correlates by more than this less than at its peak is dropped, at
+/// this residue.
+constexpr double kCorrelationLoss = 0.06;
 constexpr double kStrayResidue = 50;
 
 /// Of grey images.
@@ -35,6 +37,20 @@ bool areSame(const Image& a, const Image& b) {
 Rectangle around(const Vector& centre, double width, double height) {
     return {truncateTo<int>(centre.getX() - width / 2), truncateTo<int>(centre.getY() - height / 2),
             Size(truncateTo<unsigned int>(width), truncateTo<unsigned int>(height))};
+}
+
+/// Of what `image` shows in `region` with what `frame` shows `shift` away from there.
+double correlationOf(const Image& image, const Rectangle& region, const Image& frame,
+                     const Vector& shift) {
+    const cv::Rect rect = planes::toRect(region);
+    const Vector middle = centreOf(region) + shift;
+    cv::Mat patch;
+    cv::Mat correlation;
+    // Its coordinates count from the middle of the first pixel.
+    cv::getRectSubPix(planes::view(frame), rect.size(),
+                      cv::Point2d(middle.getX() - 0.5, middle.getY() - 0.5), patch);
+    cv::matchTemplate(patch, planes::view(image)(rect), correlation, cv::TM_CCOEFF_NORMED);
+    return correlation.at<float>(0, 0);
 }
 
 }  // namespace
@@ -127,7 +143,7 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
     return {
         around(object._expectedPosition, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
                (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt),
-        8 / velocity.getLength() * doubt};
+        std::min(width, height) / 2 / velocity.getLength() * doubt};
 }
 
 bool Rigid2DObjectTracker::refine(Rigid2DObject& object, const Image& frame, Candidate& candidate) {
@@ -139,11 +155,14 @@ bool Rigid2DObjectTracker::refine(Rigid2DObject& object, const Image& frame, Can
     if (!object._featureTracker.update(frame)) return false;
     object._featureTracker.track(feature, candidate.position - anchor);
 
-    const Vector stray = feature.getPosition() - candidate.position;
-    const bool isNear =
-        std::abs(stray.getX()) <= kRefinementReach && std::abs(stray.getY()) <= kRefinementReach;
-    if (isNear) candidate.position = feature.getPosition();
-    const double residue = isNear ? feature.getResidue() : kStrayResidue;
+    const auto correlationAt = [&](const Vector& position) {
+        return correlationOf(object._templateImage, object._template.region, frame,
+                             position - anchor);
+    };
+    const bool isHeld = correlationAt(feature.getPosition()) >=
+                        correlationAt(candidate.position) - kCorrelationLoss;
+    if (isHeld) candidate.position = feature.getPosition();
+    const double residue = isHeld ? feature.getResidue() : kStrayResidue;
     candidate.scores.tracking = std::max(1 - residue / 255 * 0.5, 0.0);
     candidate.total *= candidate.scores.tracking;
     return true;

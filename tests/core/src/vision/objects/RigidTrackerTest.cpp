@@ -91,6 +91,14 @@ TEST_F(RigidTrackerTest, CoastsOutOfTheFrame) {
     EXPECT_GT(object.getPosition().getX(), 450);
 }
 
+// By 4 pixels a frame, which for a sprite of 48 pixels tells little of its heading.
+TEST_F(RigidTrackerTest, JudgesATurnByTheObjectsSize) {
+    start({100, 150});
+    errorAt({104, 150});
+    errorAt({104, 154});
+    EXPECT_NEAR(object.getHeadingScore(), 1 - std::numbers::pi / 2 / (24 / 4.0) / 4, 0.01);
+}
+
 TEST_F(RigidTrackerTest, GoesOnWhereTheVideoRepeatsAFrame) {
     const auto path = [](int frame) { return Vector(60 + 8 * frame, 150); };
     start(path(0));
