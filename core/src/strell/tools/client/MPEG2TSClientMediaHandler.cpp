@@ -24,10 +24,7 @@ bool contains(const std::list<unsigned short>& pids, unsigned short pid) {
 
 struct MPEG2TSClientMediaHandler::Streams {
     explicit Streams(const TransportReader::Receivers& receivers)
-        : forward(forwardDecoder, receivers), reverse(reverseDecoder, receivers) {
-        ignoreVideoLengths(forwardDecoder);
-        ignoreVideoLengths(reverseDecoder);
-    }
+        : forward(forwardDecoder, receivers), reverse(reverseDecoder, receivers) {}
 
     TransportReader& reader(MediaSource::DirectionEnum direction) {
         return direction == MediaSource::FORWARD ? forward : reverse;
