@@ -30,6 +30,10 @@ SQLHDBC Environment::connect(const char* method) const {
         result = SQLSetConnectAttr(handle, SQL_ATTR_ODBC_CURSORS, asAttribute(SQL_CUR_USE_ODBC), 0);
     }
     if (succeeded(result)) {
+        // PostgreSQL's driver sets the locale and then reads its name, which the next to do so
+        // frees.
+        static std::mutex mutex;
+        const std::lock_guard lock(mutex);
         const auto& [name, user, password, connectionString] = _credentials;
         result = connectionString.empty()
                      ? SQLConnect(handle, asText(name), SQL_NTS, asText(user), SQL_NTS,
