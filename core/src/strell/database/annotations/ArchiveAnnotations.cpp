@@ -13,7 +13,9 @@ namespace {
 
 /// Those who annotate the archive wait for as many.
 constexpr std::ptrdiff_t kRestartsAtOnce = 100;
-constexpr OperationLog kLog{"AnnotationManager", "handleArchiveSliceRemoval"};
+constexpr ClassLog kLog{"AnnotationManager"};
+/// By event.
+constexpr const char* kMethods[] = {"create", "move", "modify", "clear"};
 
 }  // namespace
 
@@ -86,8 +88,14 @@ std::optional<unsigned int> ArchiveAnnotations::add(AnnotationAction::EventEnum 
     };
     std::unique_lock logLock(_logMutex);
     followInLog();
-    if (!isAllowed(event, offsetAfter(_arrears.size()), annotation.getID())) return std::nullopt;
+    const Offset offset = offsetAfter(_arrears.size());
+    const bool isRefused = !isAllowed(event, offset, annotation.getID());
     logLock.unlock();
+    if (isRefused) {
+        kLog.note(kMethods[event], "There is no annotation " + std::to_string(annotation.getID()) +
+                                       " at offset " + std::to_string(offset) + '.');
+        return std::nullopt;
+    }
 
     // The table has yet to move this action too.
     auto action = AnnotationAction::make(event, offsetAfter(0), annotation);
@@ -196,7 +204,8 @@ bool ArchiveAnnotations::reduce(Arrear& arrear) {
     const bool isLast = arrear.restarts.empty();
     if (!(isLast ? moveTable(arrear.length) : writePortion(arrear.restarts))) {
         _isInDoubt = true;
-        return kLog.fail(isLast ? "Failed to adjust AnnotationAction offsets."
+        return kLog.fail("handleArchiveSliceRemoval",
+                         isLast ? "Failed to adjust AnnotationAction offsets."
                                 : "Failed to update AnnotationAction");
     }
     if (!isLast) return true;

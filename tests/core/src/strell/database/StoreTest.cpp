@@ -11,6 +11,7 @@
 #include "quarnel/base/BufferDeserializer.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileUtilities.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/Thread.h"
 #include "quarnel/strell/database/AnnotationDeliverer.h"
 #include "quarnel/strell/protocol/AnnotationHandler.h"
@@ -830,6 +831,11 @@ TEST_P(Delivery, ACommandCountsOnlyWhenItIsWhole) {
         "00000003 00000000 00 00");
     const Bytes move =
         fromHex("00000000 01 00000000 01 00000001 00000009 00000003 01 0000000000000050");
+    std::ostringstream log;
+    Logger::setStream(&log);
+    EXPECT_EQ(handle(move), "refused");
+    Logger::setStream(nullptr);
+    EXPECT_THAT(log.str(), testing::HasSubstr("There is no annotation 1 at offset 80."));
     EXPECT_EQ(handle(create), "00000001");
     for (const Bytes& whole : {create, move}) {
         for (std::size_t length = 0; length < whole.size(); ++length) {
