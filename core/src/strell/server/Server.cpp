@@ -21,7 +21,8 @@ bool assign(T& target, const std::optional<T>& value) {
 Server::Server() : _core(std::make_unique<ServerCore>(*this)) {}
 
 Server::~Server() {
-    // The annotation manager may be gone by now.
+    // The annotation manager may be gone by now. If not, its thread may be calling this object.
+    if (const auto manager = _core->adopted.lock()) rest(*manager);
     if (_core->isRunning()) _core->stop();
     _core->detachAll();
 }
@@ -32,7 +33,7 @@ bool Server::initialize(DataSource* dataSource, ArchiveManager* archiveManager,
     _core->archiveManager = archiveManager;
     _core->annotationManager = annotationManager;
     _core->maximumByteRate = maximumByteRate;
-    if (annotationManager) adopt(*annotationManager);
+    if (annotationManager) _core->adopted = adopt(*annotationManager);
     _core->initialized = true;
     return true;
 }

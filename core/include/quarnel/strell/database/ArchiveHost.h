@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <memory>
 #include <string>
 
 #include "quarnel/Export.h"
@@ -39,10 +40,12 @@ public:
     virtual bool isArchiveOpen(const ArchiveID& archive) = 0;
 
 protected:
-    /// Makes this the server of `manager`, which can do nothing before.
-    void adopt(AnnotationManager& manager);
-    /// Has it load nothing, and do nothing on its own, until it is adopted again.
-    static void rest(AnnotationManager& manager);
+    /// Makes this the server of `manager`, which can do nothing before. The result tells whether
+    /// the manager is still there.
+    std::weak_ptr<AnnotationManager> adopt(AnnotationManager& manager);
+    /// Has it load nothing, and do nothing on its own, until it is adopted again; unless another
+    /// has adopted it. A host that goes first does this in its destructor.
+    void rest(AnnotationManager& manager);
 };
 
 }  // namespace quarnel::strell

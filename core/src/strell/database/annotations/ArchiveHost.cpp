@@ -4,12 +4,13 @@
 
 namespace quarnel::strell {
 
-void ArchiveHost::adopt(AnnotationManager& manager) {
+std::weak_ptr<AnnotationManager> ArchiveHost::adopt(AnnotationManager& manager) {
     manager.setServer(this);
+    return manager._handle;
 }
 
 void ArchiveHost::rest(AnnotationManager& manager) {
-    manager.rest();
+    if (manager._server == this) manager.rest();
 }
 
 }  // namespace quarnel::strell

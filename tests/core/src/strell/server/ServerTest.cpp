@@ -1,11 +1,14 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
+
 #include "core/src/strell/server/state/ClientReach.h"
 #include "core/src/strell/server/state/Tables.h"
 #include "quarnel/base/Socket.h"
 #include "quarnel/strell/server/Channel.h"
 #include "quarnel/strell/server/ServerAPI.h"
 #include "tests/support/Files.h"
+#include "tests/support/archive/TestStore.h"
 #include "tests/support/server/TestServer.h"
 
 namespace quarnel::strell {
@@ -96,6 +99,44 @@ TEST_F(BareServer, LoadsPluginsAndAsksSchemasInTheirOrder) {
     std::string detected;
     EXPECT_TRUE(server.detectSchema(detected, sample));
     EXPECT_EQ(detected, "plug");
+}
+
+TEST(Server, ThatGoesFirstEndsTheWorkOnItsAnnotations) {
+    struct SlowPayloads : tools::SampleAnnotationPayloadArchive {
+        using SampleAnnotationPayloadArchive::SampleAnnotationPayloadArchive;
+        bool adjust(const ArchiveID&, unsigned long long, unsigned int) override {
+            isAtWork = true;
+            Thread::sleep(100);
+            isAtWork = false;
+            return true;
+        }
+        std::atomic<bool> isAtWork = false;
+    };
+    test::TestDatabase database;
+    const test::TemporaryDirectory home;
+    test::TestStore store(database, home.path());
+    Archive archive;
+    const ArchiveID id = store.record(archive);
+    Annotation annotation(0, test::TestStore::kBinary, nullptr, "", {}, 0);
+    const test::Bytes slice(100);
+    ASSERT_TRUE(store.annotations.create(annotation, id, 150, "") &&
+                archive.write(slice.data(), slice.size()) && archive.newSlice());
+
+    DataSource& source = database.dataSource();
+    SlowPayloads payloads(&source, 1, 2, 3, "AnnotationBinary", "AnnotationText",
+                          "AnnotationSymbol");
+    Service service(test::TestStore::kService, nullptr, nullptr, &payloads, {});
+    AnnotationManager annotations(&store.actions);
+    {
+        Server server;
+        ArchiveManager archives(&server);
+        unsigned long long removed = 0;
+        ASSERT_TRUE(archives.initialize(home.path(), &source, "Archive", ArchiveID::NUMERIC_ID) &&
+                    server.initialize(&source, &archives, &annotations, 0) &&
+                    server.support(&service) && archives.removeArchiveSlice(removed, archive));
+        ASSERT_TRUE(test::eventually([&] { return payloads.isAtWork.load(); }));
+    }
+    EXPECT_FALSE(payloads.isAtWork);
 }
 
 TEST(ClientReach, IsNothingAtFirst) {
