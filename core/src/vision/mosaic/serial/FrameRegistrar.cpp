@@ -2,6 +2,7 @@
 
 #include <Eigen/LU>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <opencv2/imgproc.hpp>
 
@@ -20,9 +21,14 @@ constexpr double kCornerDistance = 5;
 constexpr std::size_t kLeastFeatures = 5;
 constexpr std::size_t kLeastInliers = 10;
 
-// Of where the frame's corners lie, in pixels.
+/// A wider frame is placed on a copy of this width, so that the limits below are shares of it.
+constexpr double kMostPictureWidth = 480;
+
+// Of where the picture's corners lie, in its pixels.
 /// By the features alone. With more they may agree by chance, far from the truth.
 constexpr double kMostRoughness = 3;
+/// By all pixels, over that by the features. With more, most pixels that change show traffic.
+constexpr double kMostUncertaintyRatio = 3;
 /// By all pixels, or with the camera's motion. Sharp frames have 0.1.
 constexpr double kMostUncertainty = 1.7;
 /// With what the frames differ in besides. Those that a coder has mixed from their neighbours have
@@ -41,8 +47,6 @@ constexpr double kMostShift = 2;
 constexpr float kLeastSimilarity = -0.25F;
 constexpr float kLeastCorrelation = 0.1F;
 constexpr int kFinestTrackedLevel = 2;
-/// The level that places a frame is the finest that is no wider.
-constexpr unsigned int kRefinedWidth = 480;
 
 // As shares of the frame's width, and of the region's.
 constexpr double kSearchRadius = 0.2;
@@ -81,10 +85,6 @@ std::vector<tnl_vector_3> pointsOf(const std::list<Feature>& features) {
     return points;
 }
 
-tnl_matrix_3x3 toMatrix(const Homography& map) {
-    return tnl_matrix_3x3::NullaryExpr([&](int row, int column) { return map(row, column); });
-}
-
 Homography toHomography(const tnl_matrix_3x3& matrix) {
     Homography map;
     map.setRealValues(matrix.data(), 3, 3, Homography::ROW_MAJOR);
@@ -120,6 +120,12 @@ void keepMarked(std::list<Feature>& features, const std::vector<bool>& marks) {
 
 }  // namespace
 
+/// Pixel centres lie at whole coordinates.
+tnl_matrix_3x3 FrameRegistrar::View::toPicture() const {
+    const double shift = (scale - 1) / 2;
+    return tnl_matrix_3x3{{scale, 0, shift}, {0, scale, shift}, {0, 0, 1}};
+}
+
 bool FrameRegistrar::initializeDirectMethod(SerialMosaicker::MotionModelEnum model) {
     constexpr KLTTracker::MotionModelEnum kModels[] = {KLTTracker::TRANSLATION, KLTTracker::RIGID,
                                                        KLTTracker::AFFINE};
@@ -150,6 +156,10 @@ bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
     _current.width = grey.getWidth();
     _current.region = region;
     _current.features.clear();
+    _current.scale = std::min(1.0, kMostPictureWidth / grey.getWidth());
+    ImagePyramid::rescale(_current.pictureRegion, region, 1, 0, _current.scale);
+    cv::resize(planes::view(grey), _current.picture, {}, _current.scale, _current.scale,
+               cv::INTER_AREA);
     return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
 }
 
@@ -180,46 +190,48 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
 }
 
 bool FrameRegistrar::matchFeatures(Homography& map, const Mask* mask) {
-    const bool isFirstStep = _clear.width == 0;
-    if (isFirstStep && _gap > 1) learnFromRejected(mask);
-    std::optional<Fit> fit;
-    if (matchCorners(map, _previous)) {
-        fit = refine(_previous.toPrevious * toMatrix(map), _previous, mask);
+    cv::Mat usable;
+    if (mask) {
+        cv::resize(planes::view(mask->getImage()), usable, _current.picture.size(), 0, 0,
+                   cv::INTER_AREA);
     }
+    const bool isFirstStep = _clear.width == 0;
+    if (isFirstStep && _gap > 1) learnFromRejected(usable);
+    std::optional<Fit> fit = match(_previous, usable);
     const bool found = fit.has_value();
-    if (found) map = toHomography(fit->map);
+    if (found) map = inFrames(fit->map);
     const bool isSure =
         found && _currentInliers.size() >= kLeastInliers && fit->doubt() <= kMostDoubt;
-    if (!isSure) fit = follow(mask);
+    if (!isSure) fit = follow(usable);
     _wellMatched = fit && place(*fit);
-    if (_wellMatched) map = toHomography(_current.motion.map());
+    if (_wellMatched) map = inFrames(_current.motion.map());
     return found || _wellMatched;
+}
+
+Homography FrameRegistrar::inFrames(const tnl_matrix_3x3& map) const {
+    return toHomography(_previous.toPicture().inverse() * map * _current.toPicture());
 }
 
 /// The first frame may be coded unlike all others, so that none matches it well. Then the others
 /// show how the camera moves.
-void FrameRegistrar::learnFromRejected(const Mask* mask) {
+void FrameRegistrar::learnFromRejected(const cv::Mat& usable) {
     _rejected.toPrevious = _rejectedMotion.unshift();
-    Homography step;
-    std::optional<Fit> fit;
-    if (matchCorners(step, _rejected)) {
-        fit = refine(_rejected.toPrevious * toMatrix(step), _rejected, mask);
-    }
+    const std::optional<Fit> fit = match(_rejected, usable);
     if (!fit || fit->doubt() > kMostDoubt) {
         _rejectedMotion = {};
         return;
     }
-    _rejectedMotion.takeIn(sightOf(*fit, 1), _current.region);
+    _rejectedMotion.takeIn(sightOf(*fit, 1), _current.pictureRegion);
     _previous.motion = _rejectedMotion.fromHere();
 }
 
 /// Looks where the camera's motion leads. The previous frame may be a poor one that none resembles.
-std::optional<FrameRegistrar::Fit> FrameRegistrar::follow(const Mask* mask) const {
+std::optional<FrameRegistrar::Fit> FrameRegistrar::follow(const cv::Mat& usable) const {
     if (!_previous.motion.isKnown()) return {};
     const tnl_matrix_3x3 expected = _previous.motion.expectedMap(_gap);
     std::optional<Fit> best;
     for (const View* earlier : {&_previous, &_clear}) {
-        const std::optional<Fit> fit = refine(expected, *earlier, mask);
+        const std::optional<Fit> fit = refine(expected, *earlier, usable);
         if (!fit || fit->likeness < kLeastLikeness || fit->uncertainty > kMostUncertainty) continue;
         if (!best || fit->doubt() < best->doubt()) best = fit;
     }
@@ -230,7 +242,7 @@ std::optional<FrameRegistrar::Fit> FrameRegistrar::follow(const Mask* mask) cons
 bool FrameRegistrar::place(const Fit& fit) {
     CameraMotion& motion = _current.motion;
     motion = _previous.motion;
-    motion.takeIn(sightOf(fit, _gap), _current.region);
+    motion.takeIn(sightOf(fit, _gap), _current.pictureRegion);
     _current.toPrevious = motion.unshift();
     _current.isClear = fit.doubt() <= kMostDoubt;
     return motion.uncertainty() <= kMostUncertainty && motion.shift() <= kMostShift;
@@ -245,7 +257,23 @@ double FrameRegistrar::Fit::doubt() const {
     return std::hypot(uncertainty, residue);
 }
 
-bool FrameRegistrar::matchCorners(Homography& map, const View& earlier) {
+/// Corners alone are too few, and too often moved by compression, to place a whole frame.
+std::optional<FrameRegistrar::Fit> FrameRegistrar::match(const View& earlier,
+                                                         const cv::Mat& usable) {
+    tnl_matrix_3x3 map;
+    const double uncertainty = matchCorners(map, earlier);
+    if (!(uncertainty <= kMostRoughness)) return {};
+    map = earlier.toPrevious * map;
+    std::optional<Fit> fit = refine(map, earlier, usable);
+    if (fit && fit->uncertainty > kMostUncertaintyRatio * uncertainty) {
+        fit->map = map;
+        fit->uncertainty = uncertainty;
+    }
+    return fit;
+}
+
+/// Gives the uncertainty of `map`, which is infinite if they determine none.
+double FrameRegistrar::matchCorners(tnl_matrix_3x3& map, const View& earlier) {
     const FeatureDescriptorSimilarity similarity(_current.features, earlier.features);
     const auto radius = static_cast<float>(std::round(kSearchRadius * _current.width));
     _currentInliers.clear();
@@ -269,44 +297,23 @@ bool FrameRegistrar::matchCorners(Homography& map, const View& earlier) {
     const std::vector<tnl_vector_3> from = pointsOf(_currentInliers);
     const std::vector<tnl_vector_3> to = pointsOf(_previousInliers);
     tnl_matrix_3x3 fit;
-    if (!tmv_H_from_matches(from, to, fit)) return false;
+    if (!tmv_H_from_matches(from, to, fit)) return std::numeric_limits<double>::infinity();
     std::vector<tnl_vector_2> corners;
     for (const Point<double>& corner : Homography() * _current.region) {
         corners.emplace_back(corner.getX(), corner.getY());
     }
-    map = toHomography(fit);
-    return tmv_H_uncertainty(from, to, fit, corners) <= kMostRoughness;
+    map = earlier.toPicture() * fit * _current.toPicture().inverse();
+    return earlier.scale * tmv_H_uncertainty(from, to, fit, corners);
 }
 
-/// Corners alone are too few, and too often moved by compression, to place a whole frame.
 std::optional<FrameRegistrar::Fit> FrameRegistrar::refine(const tnl_matrix_3x3& start,
                                                           const View& earlier,
-                                                          const Mask* mask) const {
-    unsigned int level = 0;
-    while (level + 1 < SerialMosaicker::PYRAMID_LEVELS && _current.width >> level > kRefinedWidth) {
-        ++level;
-    }
-    const Image *current = nullptr, *previous = nullptr;
-    if (!_current.pyramid.getImage(current, level) || !earlier.pyramid.getImage(previous, level) ||
-        current->getSize() != previous->getSize()) {
-        return {};
-    }
-    Rectangle region;
-    _current.pyramid.rescale(region, _current.region, level, 0);
-    cv::Mat usable;
-    if (mask) {
-        cv::resize(planes::view(mask->getImage()), usable, planes::view(*current).size(), 0, 0,
-                   cv::INTER_AREA);
-    }
-
-    Homography map = toHomography(earlier.toPrevious.inverse() * start), scaled;
-    _current.pyramid.rescale(scaled, map, level, 0);
-    const auto [H, uncertainty, residue, likeness] =
-        mosaic::alignPictures(planes::view(*current), planes::view(*previous), toMatrix(scaled),
-                              planes::toRect(region), usable);
-    _current.pyramid.rescale(map, toHomography(H), 0, level);
-    return Fit{earlier.toPrevious * toMatrix(map), std::ldexp(uncertainty, static_cast<int>(level)),
-               std::ldexp(residue, static_cast<int>(level)), likeness};
+                                                          const cv::Mat& usable) const {
+    if (_current.picture.size() != earlier.picture.size()) return {};
+    const auto [H, uncertainty, residue, likeness] = mosaic::alignPictures(
+        _current.picture, earlier.picture, earlier.toPrevious.inverse() * start,
+        planes::toRect(_current.pictureRegion), usable);
+    return Fit{earlier.toPrevious * H, uncertainty, residue, likeness};
 }
 
 bool FrameRegistrar::alignDirectly(Homography& map, const Mask* mask) {

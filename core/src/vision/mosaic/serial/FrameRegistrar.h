@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <opencv2/core.hpp>
 #include <optional>
 #include <vector>
 
@@ -15,6 +16,9 @@ namespace quarnel::vision::serial {
 
 /// Registers the current frame with the previous one, by either method. Maps lead from the current
 /// frame to the previous; a mask may be null.
+///
+/// The feature method places a wide frame on a smaller copy, the picture. All private maps and
+/// limits are in its pixels.
 class FrameRegistrar {
 public:
     bool initializeDirectMethod(SerialMosaicker::MotionModelEnum model);
@@ -46,11 +50,16 @@ private:
         ImagePyramid pyramid;
         unsigned int width = 0;
         Rectangle region;
+        cv::Mat picture;
+        double scale = 1;  ///< Of the picture over the frame.
+        Rectangle pictureRegion;
         std::vector<Feature> features;
         CameraMotion motion;  ///< Until this frame.
         /// From where things are in the picture to where the camera saw them in the previous frame.
         tnl_matrix_3x3 toPrevious = tnl_matrix_3x3::Identity();
         bool isClear = true;  ///< Whether it resembles an earlier one.
+
+        tnl_matrix_3x3 toPicture() const;
     };
 
     /// How two pictures fit together, as `mosaic::PictureAlignment` tells.
@@ -63,11 +72,13 @@ private:
     };
 
     static CameraMotion::Sight sightOf(const Fit& fit, int frames);
-    void learnFromRejected(const Mask* mask);
-    bool matchCorners(Homography& map, const View& earlier);
+    void learnFromRejected(const cv::Mat& usable);
+    std::optional<Fit> match(const View& earlier, const cv::Mat& usable);
+    double matchCorners(tnl_matrix_3x3& map, const View& earlier);
     std::optional<Fit> refine(const tnl_matrix_3x3& start, const View& earlier,
-                              const Mask* mask) const;
-    std::optional<Fit> follow(const Mask* mask) const;
+                              const cv::Mat& usable) const;
+    std::optional<Fit> follow(const cv::Mat& usable) const;
+    Homography inFrames(const tnl_matrix_3x3& map) const;
     bool place(const Fit& fit);
     bool findShift(Homography& shift, const Rectangle& pattern);
 

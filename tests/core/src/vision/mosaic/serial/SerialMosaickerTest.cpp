@@ -31,8 +31,12 @@ struct Pan : testing::Test {
                                 {25 + 13.3 * index, 60 + 5.2 * index});
     }
 
+    tic_grey_image frameOf(int index) const {
+        return test::warped(photo, frameToPhoto(index).inverse(), 320, 240);
+    }
+
     GreyFrame frame(int index) const {
-        const tic_grey_image pixels = test::warped(photo, frameToPhoto(index).inverse(), 320, 240);
+        const tic_grey_image pixels = frameOf(index);
         return GreyFrame(kFrameSize, [&](int x, int y) { return pixels(x, y); });
     }
 
@@ -246,6 +250,47 @@ TEST_F(Pan, TellsTheCamerasMotionFromShiftsOfWholePictures) {
         }
         RecordProperty(dull ? "dull" : "clear", std::to_string(sum / (kFrames / 2)));
         EXPECT_LT(sum / (kFrames / 2), dull ? 0.6 : 0.25) << dull;
+    }
+}
+
+/// Noise leaves the same share of a frame's width uncertain, however wide it is.
+TEST_F(Pan, KeepsNoisyFramesOfAnyWidth) {
+    for (const int zoom : {1, 2, 4}) {
+        initialize(true, {});
+        const Size size(320 * zoom, 240 * zoom);
+        std::mt19937 random(1);
+        for (int i = 0; i < 6; ++i) {
+            tic_grey_image seen = frameOf(i);
+            for (int y = 0; y < 240; ++y) {
+                for (int x = 0; x < 320; ++x) seen(x, y) = 60 + seen(x, y) / 3 + random() % 8;
+            }
+            const tnl_matrix_3x3 enlarge = test::similarity(0, zoom, {-0.5, -0.5});
+            seen = test::warped(seen, enlarge, size.getWidth(), size.getHeight());
+            ASSERT_EQ(
+                mosaicker.addImage(step, GreyFrame(size, [&](int x, int y) { return seen(x, y); })),
+                SUCCESS)
+                << i << " of width " << size.getWidth();
+            if (i == 0) continue;
+            const tnl_matrix_3x3 truth =
+                enlarge * frameToPhoto(i - 1).inverse() * frameToPhoto(i) * enlarge.inverse();
+            EXPECT_LT(test::cornerError(step, test::toHomography(truth), {0, 0, size}), 2 * zoom);
+        }
+    }
+}
+
+/// A coder repeats the standing ground, so that only the traffic changes.
+TEST_F(Pan, StandsStillOverARoad) {
+    initialize(true, {});
+    const tic_grey_image road = frameOf(0);
+    for (int i = 0; i < kFrames; ++i) {
+        const GreyFrame busy(kFrameSize, [&](int x, int y) {
+            constexpr int kSpeeds[] = {0, 5, 0, -2, 0, 4};
+            const int lane = y / 40, along = (x + 320 - kSpeeds[lane] * i) % 160;
+            const bool isCar = kSpeeds[lane] != 0 && y % 40 < 30 && along < 60;
+            return isCar ? photo(300 + along, 200 + y) : road(x, y);
+        });
+        ASSERT_EQ(mosaicker.addImage(step, busy), SUCCESS) << i;
+        EXPECT_LT(test::cornerError(step, Homography(), kFrame), 1) << i;
     }
 }
 
