@@ -139,15 +139,17 @@ std::vector<TVector3> ListFace(const VDataManager& project, FrameId frame, bool 
 }
 
 /// Where markers are taken for their neighbours, those at the edge lose theirs: they have no
-/// detection, although there is a free one close by.
+/// detection, and the face is bent so that a free one lies about half way to the next marker.
 bool AreMarkersConfused(const VDataManager& project, FrameId frame, double spacing) {
     constexpr int kFewest = 2;  // A pupil can pass for one that is hidden.
     const std::vector<TVector3> lost = ListFace(project, frame, /*onlyLost=*/true);
     if (lost.size() < kFewest) return false;
     const std::vector<TVector3> free = FindPlaces(project, frame, lost, /*i_OnlyFree=*/true);
     const auto hasFreePlace = [&](const TVector3& point) {
-        return std::ranges::any_of(
-            free, [&](const TVector3& place) { return Distance(point, place) < spacing; });
+        return std::ranges::any_of(free, [&](const TVector3& place) {
+            const double distance = Distance(point, place) / spacing;
+            return distance > 0.3 && distance < 0.7;
+        });
     };
     return std::ranges::count_if(lost, hasFreePlace) >= kFewest;
 }

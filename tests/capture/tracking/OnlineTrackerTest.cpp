@@ -230,21 +230,24 @@ TEST_F(OnlineTracker, WarnsWhereTheCamerasDisagreeOnTheMarkers) {
     }
 }
 
-TEST_F(OnlineTracker, WarnsOfMarkersTakenForNeighboursOnlyWhereAllPicturesAreThere) {
+TEST_F(OnlineTracker, TellsMarkersTakenForNeighboursFromHiddenOnesWhereAllPicturesAreThere) {
+    constexpr double kHalfWayToTheNext = 6.5;  // millimetres
     face.solve(*project, 1);
-    for (const int marker : {20, 21}) {
-        for (int camera = 0; camera < face.cameras; ++camera) {
-            project->RemoveTrackData(Point(marker), Sensor(camera), Frame(1));
-        }
-        project->GetDatabase()->GetPoints3D().edit(
-            {Frame(1), GlobalStructureId, Point(marker)},
-            {.Point = face.position(marker, 1), .Type = kPredictedPointType});
-    }
     VMissingPictures pictures;
-    for (const bool isMissing : {false, true}) {
+    for (const auto& [offset, isMissing, warnings] :
+         {std::tuple(0.0, false, 0), {kHalfWayToTheNext, false, 1}, {kHalfWayToTheNext, true, 1}}) {
+        for (const int marker : {20, 21}) {
+            for (int camera = 0; camera < face.cameras; ++camera) {
+                project->RemoveTrackData(Point(marker), Sensor(camera), Frame(1));
+            }
+            const TVector3& place = face.position(marker, 1);
+            project->GetDatabase()->GetPoints3D().edit(
+                {Frame(1), GlobalStructureId, Point(marker)},
+                {.Point = {place[0], place[1] + offset, place[2]}, .Type = kPredictedPointType});
+        }
         pictures.Count({Frame(1), Sensor(0)}, isMissing);
         WarnOfConfusedMarkers(*project, pictures, Frame(0), {Frame(1)});
-        EXPECT_THAT(log.texts(), testing::ElementsAre(HasSubstr("taken for their neighbours")));
+        EXPECT_THAT(log.texts(), Contains(HasSubstr("taken for their neighbours")).Times(warnings));
     }
 }
 
