@@ -265,26 +265,37 @@ void WarnOfOtherMarkers(const VDataManager& project, FrameId romFrame, int frame
                   kTitle, 100 * change);
 }
 
-/// A camera that sees half of the brim is where that has it, also after a knock. The others stay
-/// where they were calibrated, but for a few tenths of a millimetre, or some millimetres where they
-/// see a little of the brim. An XCP file that lists the cameras in another order displaces at least
-/// two, and the take can do without a single one.
+/// How much of the brim a camera has found.
+double FindShareOfBrim(const VDataManager& project, FrameId frame, SensorId sensor) {
+    const std::vector<PointId> brim = project.GetPointsOfMotionGroup(BrimMotionGroupId);
+    const auto found = std::ranges::count_if(
+        brim, [&](PointId point) { return project.HasTrackData(point, frame, sensor); });
+    return brim.empty() ? 0 : static_cast<double>(found) / brim.size();
+}
+
+/// A camera that sees the brim is where that has it, also after a knock. The others stay where they
+/// were calibrated, but for a few tenths of a millimetre, or some millimetres where they see a
+/// little of the brim. Where a hand hides it from a camera that was knocked, the face's markers
+/// tell its place, as long as another camera sees the brim. An XCP file that lists the cameras in
+/// another order displaces at least two, and the take can do without a single one.
 bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataManager& rom,
                        int romFrameIndex, const TSensorMap& sensors) {
+    constexpr double kSeen = 0.75;  // Half of a brim that moved can be found in its other dots.
     const FrameId frame = project.FrameIdFromIndex(frameIndex);
-    const std::vector<PointId> brim = project.GetPointsOfMotionGroup(BrimMotionGroupId);
+    const FrameId romFrame = rom.FrameIdFromIndex(romFrameIndex);
+    const bool isBrimSeen = std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
+        return FindShareOfBrim(project, frame, sensor) >= kSeen;
+    });
     int displaced = 0;
     for (const auto& [theirs, ours] : sensors) {
         if (project.GetImage(frame, ours).empty()) continue;  // The tracker has told.
+        const double seen = FindShareOfBrim(project, frame, ours);
+        if (seen >= kSeen) continue;
         VCameraPose calibrated, found;
-        rom.FindCameraPose(theirs, GlobalStructureId, rom.FrameIdFromIndex(romFrameIndex),
-                           calibrated.R, calibrated.t);
+        rom.FindCameraPose(theirs, GlobalStructureId, romFrame, calibrated.R, calibrated.t);
         project.FindCameraPose(ours, GlobalStructureId, frame, found.R, found.t);
-        const std::size_t seen = std::ranges::count_if(brim, [&, sensor = ours](PointId point) {
-            return project.HasTrackData(point, frame, sensor);
-        });
-        if (seen > 0 && 2 * seen >= brim.size()) continue;
-        const double furthest = seen > 0 ? 5 : 2;  // millimetres
+        const bool isHidden = isBrimSeen && FindShareOfBrim(rom, romFrame, theirs) >= kSeen;
+        const double furthest = isHidden ? 8 : seen > 0 ? 5 : 2;  // millimetres
         if (Distance(calibrated.t, found.t) > furthest) {
             ++displaced;
             VANTRACE_WARN("Fenra",
