@@ -33,6 +33,7 @@ SETTINGS = {
     "BlobParameters.BlackThreshold": 0.5,
     "TrackingParameters.TPSPredictionDistance": 10,
     "TrackingParameters.OutlierRemovalThreshold2D": 2,
+    "TrackingParameters.OutlierRemovalThreshold3D": 3,
     "TrackingParameters.BlobSizeDifferenceThreshold": 1,
 }
 
