@@ -21,8 +21,7 @@ bool assign(T& target, const std::optional<T>& value) {
 Server::Server() : _core(std::make_unique<ServerCore>(*this)) {}
 
 Server::~Server() {
-    // The annotation manager may be gone by now. If not, its thread may be calling this object.
-    if (const auto manager = _core->adopted.lock()) rest(*manager);
+    setResting(true);  // The annotation manager may go later.
     if (_core->isRunning()) _core->stop();
     _core->detachAll();
 }
@@ -33,7 +32,7 @@ bool Server::initialize(DataSource* dataSource, ArchiveManager* archiveManager,
     _core->archiveManager = archiveManager;
     _core->annotationManager = annotationManager;
     _core->maximumByteRate = maximumByteRate;
-    if (annotationManager) _core->adopted = adopt(*annotationManager);
+    if (annotationManager) adopt(*annotationManager);
     _core->initialized = true;
     return true;
 }
@@ -47,10 +46,9 @@ bool Server::start() {
 }
 
 bool Server::stop() {
-    AnnotationManager* const manager = _core->annotationManager;
-    if (manager) rest(*manager);
+    setResting(true);
     const bool stopped = _core->stop();
-    if (manager) adopt(*manager);
+    setResting(false);
     return stopped;
 }
 

@@ -68,7 +68,6 @@ public:
     std::atomic<DataSource*> dataSource = nullptr;
     std::atomic<ArchiveManager*> archiveManager = nullptr;
     std::atomic<AnnotationManager*> annotationManager = nullptr;
-    std::weak_ptr<AnnotationManager> adopted;  ///< The same, as long as it is there.
     std::atomic<unsigned int> maximumByteRate = 0;
 
     SchemaCatalog catalog;

@@ -151,7 +151,7 @@ private:
     std::map<ArchiveID, std::shared_ptr<ArchiveAnnotations>> _archives;
     unsigned int _forgotten = 0;  ///< Counts the archives that are gone.
     std::unique_ptr<Worker> _background;
-    /// Owns nothing: it tells a server that outlives this object.
+    /// Owns nothing: by it, the server knows whether this object is still there.
     const std::shared_ptr<AnnotationManager> _handle{this, [](AnnotationManager*) {}};
 };
 

@@ -40,12 +40,15 @@ public:
     virtual bool isArchiveOpen(const ArchiveID& archive) = 0;
 
 protected:
-    /// Makes this the server of `manager`, which can do nothing before. The result tells whether
-    /// the manager is still there.
-    std::weak_ptr<AnnotationManager> adopt(AnnotationManager& manager);
-    /// Has it load nothing, and do nothing on its own, until it is adopted again; unless another
-    /// has adopted it. A host that goes first does this in its destructor.
-    void rest(AnnotationManager& manager);
+    /// Makes this the server of `manager`, which can do nothing before.
+    void adopt(AnnotationManager& manager);
+    /// While it rests, the adopted manager loads nothing and does nothing on its own. Its thread
+    /// calls this object, so a host that may go first has it rest in the destructor. Does nothing
+    /// when the manager is gone, or has another server by now.
+    void setResting(bool isResting);
+
+private:
+    std::weak_ptr<AnnotationManager> _annotations;
 };
 
 }  // namespace quarnel::strell

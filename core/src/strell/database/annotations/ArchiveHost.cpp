@@ -4,13 +4,19 @@
 
 namespace quarnel::strell {
 
-std::weak_ptr<AnnotationManager> ArchiveHost::adopt(AnnotationManager& manager) {
+void ArchiveHost::adopt(AnnotationManager& manager) {
     manager.setServer(this);
-    return manager._handle;
+    _annotations = manager._handle;
 }
 
-void ArchiveHost::rest(AnnotationManager& manager) {
-    if (manager._server == this) manager.rest();
+void ArchiveHost::setResting(bool isResting) {
+    const auto manager = _annotations.lock();
+    if (!manager || manager->_server != this) return;
+    if (isResting) {
+        manager->rest();
+    } else {
+        manager->setServer(this);
+    }
 }
 
 }  // namespace quarnel::strell

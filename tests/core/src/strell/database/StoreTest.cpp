@@ -299,7 +299,7 @@ TEST_P(Store, AnotherServerFinishesWhatOneLeftOfADroppedSlice) {
 TEST_P(Store, AnAnnotationKeepsItsPlaceWhenASliceGoesWhileItWaits) {
     struct SlowStore : TestStore {
         using TestStore::TestStore;
-        ~SlowStore() override { rest(annotations); }
+        ~SlowStore() override { setResting(true); }
         bool getServiceStorage(ServiceStorage& storage, const std::string& serviceID) override {
             if (whileLoading) std::exchange(whileLoading, nullptr)();
             return TestStore::getServiceStorage(storage, serviceID);
