@@ -13,7 +13,8 @@ using namespace objects;
 namespace {
 
 constexpr double kInitialVelocityVariance = 0.1;
-/// A score. The points on an object do not grow in number with its area.
+/// The highest score that an object's size asks for: the points on it do not grow in number with
+/// its area.
 constexpr double kMostAskedByArea = 1.5;
 /// Of a point at the region's border.
 constexpr double kLeastWeight = 0.5;
