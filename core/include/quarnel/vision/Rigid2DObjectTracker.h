@@ -58,7 +58,7 @@ private:
 
     struct Search {
         Rectangle region;         ///< Not clipped.
-        double headingTolerance;  ///< 0 where the heading is unknown.
+        double headingTolerance;  ///< In radians; 0 where the heading is unknown.
     };
 
     struct Candidate {

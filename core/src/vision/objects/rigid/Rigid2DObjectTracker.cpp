@@ -20,10 +20,14 @@ constexpr double kBlindSearch = 16;
 /// Of the object's shorter side. A larger window would see the ground beside it, which drags the
 /// track a little each frame.
 constexpr double kRefinedShare = 0.7;
-/// A refinement where the object correlates by more than this less than at its peak is dropped, at
-/// this residue.
+/// A refinement has strayed where the object correlates by more than this less than at its peak. On
+/// footage, 0.02 drops so many good ones that objects are held in 87% of the frames instead of 93%.
 constexpr double kCorrelationLoss = 0.06;
+/// In grey levels: counts for a peak whose refinement has strayed.
 constexpr double kStrayResidue = 50;
+/// In pixels. An object may seem to step aside by half of its shorter side, and small ones by this
+/// much, since their places err by whole pixels too.
+constexpr double kLeastSidestep = 8;
 
 /// Of grey images.
 bool areSame(const Image& a, const Image& b) {
@@ -39,14 +43,14 @@ Rectangle around(const Vector& centre, double width, double height) {
             Size(truncateTo<unsigned int>(width), truncateTo<unsigned int>(height))};
 }
 
-/// Of what `image` shows in `region` with what `frame` shows `shift` away from there.
+/// How well what `image` shows in `region` agrees with what `frame` shows `shift` away from there.
 double correlationOf(const Image& image, const Rectangle& region, const Image& frame,
                      const Vector& shift) {
     const cv::Rect rect = planes::toRect(region);
     const Vector middle = centreOf(region) + shift;
     cv::Mat patch;
     cv::Mat correlation;
-    // Its coordinates count from the middle of the first pixel.
+    // `getRectSubPix` counts from the middle of the first pixel, and regions from its corner.
     cv::getRectSubPix(planes::view(frame), rect.size(),
                       cv::Point2d(middle.getX() - 0.5, middle.getY() - 0.5), patch);
     cv::matchTemplate(patch, planes::view(image)(rect), correlation, cv::TM_CCOEFF_NORMED);
@@ -140,10 +144,11 @@ auto Rigid2DObjectTracker::planSearch(const Rigid2DObject& object, double deltaT
     const Vector& velocity = object._motionVector;
     const double doubt = 1 + 0.5 * object._course.searchingCount;
     // The slower an object is, the less the way between two places tells of its heading.
+    const double sidestep = std::max(kLeastSidestep, std::min(width, height) / 2);
     return {
         around(object._expectedPosition, (std::abs(velocity.getX()) * deltaT + 1.5 * width) * doubt,
                (std::abs(velocity.getY()) * deltaT + 1.5 * height) * doubt),
-        std::min(width, height) / 2 / velocity.getLength() * doubt};
+        sidestep / velocity.getLength() * doubt};
 }
 
 bool Rigid2DObjectTracker::refine(Rigid2DObject& object, const Image& frame, Candidate& candidate) {

@@ -91,12 +91,17 @@ TEST_F(RigidTrackerTest, CoastsOutOfTheFrame) {
     EXPECT_GT(object.getPosition().getX(), 450);
 }
 
-// By 4 pixels a frame, which for a sprite of 48 pixels tells little of its heading.
+// At 4 pixels a frame a right angle tells little of a large object's heading, and more of a small
+// one's, but no more than if it were 16 pixels wide.
 TEST_F(RigidTrackerTest, JudgesATurnByTheObjectsSize) {
-    start({100, 150});
-    errorAt({104, 150});
-    errorAt({104, 154});
-    EXPECT_NEAR(object.getHeadingScore(), 1 - std::numbers::pi / 2 / (24 / 4.0) / 4, 0.01);
+    for (const auto& [side, sidestep] : {std::pair(48U, 24), std::pair(10U, 8)}) {
+        start({100, 150});
+        object.initialize(SpriteScene::regionAt({100, 150}, 0, Size(side, side)), 1);
+        errorAt({104, 150});
+        errorAt({104, 154});
+        // The small one's place errs by a pixel.
+        EXPECT_NEAR(object.getHeadingScore(), 1 - std::numbers::pi / 2 / sidestep, 0.04) << side;
+    }
 }
 
 TEST_F(RigidTrackerTest, GoesOnWhereTheVideoRepeatsAFrame) {
