@@ -1,6 +1,7 @@
 #include "core/src/vision/mosaic/serial/FrameRegistrar.h"
 
 #include <Eigen/LU>
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -120,6 +121,13 @@ void keepMarked(std::list<Feature>& features, const std::vector<bool>& marks) {
 
 }  // namespace
 
+void FrameRegistrar::View::makePicture(const Image& frame) {
+    const double leastScale = 1.0 / frame.getHeight();  // leaves one row
+    scale = std::clamp(kMostPictureWidth / frame.getWidth(), leastScale, 1.0);
+    ImagePyramid::rescale(pictureRegion, region, 1, 0, scale);
+    cv::resize(planes::view(frame), picture, {}, scale, scale, cv::INTER_AREA);
+}
+
 /// Pixel centres lie at whole coordinates.
 tnl_matrix_3x3 FrameRegistrar::View::toPicture() const {
     const double shift = (scale - 1) / 2;
@@ -156,10 +164,6 @@ bool FrameRegistrar::setCurrent(const Image& grey, const Rectangle& region) {
     _current.width = grey.getWidth();
     _current.region = region;
     _current.features.clear();
-    _current.scale = std::min(1.0, kMostPictureWidth / grey.getWidth());
-    ImagePyramid::rescale(_current.pictureRegion, region, 1, 0, _current.scale);
-    cv::resize(planes::view(grey), _current.picture, {}, _current.scale, _current.scale,
-               cv::INTER_AREA);
     return _current.pyramid.buildGaussianPyramid(grey, SerialMosaicker::PYRAMID_LEVELS);
 }
 
@@ -177,8 +181,10 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
                                           .threshold = threshold,
                                           .adaptive = true,
                                           .fillsCount = true};
+    const Image* frame = nullptr;
     std::list<Feature> corners;
-    if (!_detector.detect(corners, _current.pyramid, _current.region, mask, request,
+    if (!_current.pyramid.getImage(frame, 0) ||
+        !_detector.detect(corners, _current.pyramid, _current.region, mask, request,
                           /*haarDescriptor*/ true) ||
         corners.size() < kLeastFeatures) {
         return false;
@@ -186,6 +192,7 @@ bool FrameRegistrar::detectFeatures(const Mask* mask, unsigned int count, double
     _current.features.assign(std::move_iterator(corners.begin()),
                              std::move_iterator(corners.end()));
     _detectedCount = corners.size();
+    _current.makePicture(*frame);
     return true;
 }
 

@@ -59,7 +59,8 @@ private:
         tnl_matrix_3x3 toPrevious = tnl_matrix_3x3::Identity();
         bool isClear = true;  ///< Whether it resembles an earlier one.
 
-        tnl_matrix_3x3 toPicture() const;
+        void makePicture(const Image& frame);
+        tnl_matrix_3x3 toPicture() const;  ///< From the frame.
     };
 
     /// How two pictures fit together, as `mosaic::PictureAlignment` tells.

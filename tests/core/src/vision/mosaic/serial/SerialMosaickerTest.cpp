@@ -278,6 +278,15 @@ TEST_F(Pan, KeepsNoisyFramesOfAnyWidth) {
     }
 }
 
+/// Scaled down to the width of the others, it would have no rows left.
+TEST_F(Pan, StartsWithAStrip) {
+    const GreyFrame strip(Size(12'000, 12), [&](int x, int y) { return photo(x % 500, y); });
+    for (const bool features : {true, false}) {
+        initialize(features, {});
+        EXPECT_EQ(mosaicker.addImage(step, strip), SUCCESS) << features;
+    }
+}
+
 /// A coder repeats the standing ground, so that only the traffic changes.
 TEST_F(Pan, StandsStillOverARoad) {
     initialize(true, {});
