@@ -44,8 +44,15 @@ void findSlopes(const cv::Mat& image, cv::Mat& alongX, cv::Mat& alongY) {
 class Aligner {
 public:
     /// `hidden` is not 0 where `to` must not be used; it may be empty.
-    Aligner(const cv::Mat& from, const cv::Mat& to, const cv::Mat& usable, const cv::Mat& hidden)
-        : _reach(from.cols / 2.0), _usable(usable) {
+    Aligner(const cv::Mat& from, const cv::Mat& to, const cv::Mat& usable, const cv::Mat& hidden,
+            AlignmentBuffers& buffers)
+        : _reach(from.cols / 2.0),
+          _usable(usable),
+          _from(buffers.from),
+          _alongX(buffers.alongX),
+          _alongY(buffers.alongY),
+          _to(buffers.to),
+          _warped(buffers.warped) {
         from.convertTo(_from, CV_32F);
         cv::GaussianBlur(_from, _from, {3, 3}, 0);
         findSlopes(_from, _alongX, _alongY);
@@ -198,8 +205,8 @@ private:
 
     double _reach;
     cv::Mat _usable;
-    cv::Mat _from, _alongX, _alongY;
-    cv::Mat _to, _warped;
+    cv::Mat &_from, &_alongX, &_alongY;
+    cv::Mat &_to, &_warped;
     std::vector<Block> _blocks;
     Eigen::LLT<Square> _solver;
     Vector _step;
@@ -224,7 +231,8 @@ double hiddenShift(const cv::Mat& image) {
 }
 
 PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl_matrix_3x3& start,
-                               const cv::Rect& region, const cv::Mat& mask) {
+                               const cv::Rect& region, const cv::Mat& mask,
+                               AlignmentBuffers& buffers) {
     const cv::Rect area = region & cv::Rect({}, from.size());
     if (area.width < kBlock || area.height < kBlock) return {start, kUndetermined, kUndetermined};
     cv::Mat usable = findChanges(from, to)(area);
@@ -241,7 +249,8 @@ PictureAlignment alignPictures(const cv::Mat& from, const cv::Mat& to, const tnl
     usable.convertTo(usable, CV_32F, 1 / 255.0);
 
     const tnl_matrix_3x3 corner{{1, 0, double(area.x)}, {0, 1, double(area.y)}, {0, 0, 1}};
-    PictureAlignment result = Aligner(from(area), to, usable, hidden).refine(start * corner);
+    PictureAlignment result =
+        Aligner(from(area), to, usable, hidden, buffers).refine(start * corner);
     result.H *= corner.inverse();
     return result;
 }

@@ -8,7 +8,6 @@
 #include <opencv2/imgproc.hpp>
 
 #include "core/src/image/PlaneViews.h"
-#include "core/src/vision/mosaic/PictureAlignment.h"
 #include "libs/multiview/estimation/tmv_chi2_quantile.h"
 #include "libs/multiview/estimation/tmv_msac.h"
 #include "libs/multiview/guided/tmv_guided_matches.h"
@@ -319,7 +318,7 @@ std::optional<FrameRegistrar::Fit> FrameRegistrar::refine(const tnl_matrix_3x3& 
     if (_current.picture.size() != earlier.picture.size()) return {};
     const auto [H, uncertainty, residue, likeness] = mosaic::alignPictures(
         _current.picture, earlier.picture, earlier.toPrevious.inverse() * start,
-        planes::toRect(_current.pictureRegion), usable);
+        planes::toRect(_current.pictureRegion), usable, _buffers);
     return Fit{earlier.toPrevious * H, uncertainty, residue, likeness};
 }
 

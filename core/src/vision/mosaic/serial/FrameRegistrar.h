@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/src/vision/features/corners/CornerDetector.h"
+#include "core/src/vision/mosaic/PictureAlignment.h"
 #include "core/src/vision/mosaic/serial/CameraMotion.h"
 #include "libs/numerics/tnl_matrix.h"
 #include "quarnel/vision/ImageCorrelator.h"
@@ -90,6 +91,7 @@ private:
     int _gap = 0;                  ///< In frames, from the previous one to the current.
     CameraMotion _rejectedMotion;  ///< Since the first frame, until a second is accepted.
 
+    mutable mosaic::AlignmentBuffers _buffers;
     CornerDetector _detector;
     std::size_t _detectedCount = 0;
     std::list<Feature> _previousInliers;

@@ -321,9 +321,10 @@ Registration MatchingBase::align(const tic_grey_image& a, const tic_grey_image& 
         cv::resize(tic_ipp::mat(_maskPyramid[0]), mask, {a.width(), a.height()}, 0, 0,
                    cv::INTER_NEAREST);
     }
+    quarnel::vision::mosaic::AlignmentBuffers buffers;
     const auto [H, uncertainty, residue, likeness] = quarnel::vision::mosaic::alignPictures(
         tic_ipp::mat(a), tic_ipp::mat(b), rescaled(start, finer),
-        cv::Rect(area.x0, area.y0, area.width(), area.height()), mask);
+        cv::Rect(area.x0, area.y0, area.width(), area.height()), mask, buffers);
     return {normalised(rescaled(H, 1 / finer)), uncertainty / finer, residue / finer};
 }
 
