@@ -21,7 +21,8 @@ constexpr double kCornerDistance = 5;
 constexpr std::size_t kLeastFeatures = 5;
 constexpr std::size_t kLeastInliers = 10;
 
-/// A wider frame is placed on a copy of this width, so that the limits below are shares of it.
+/// A wider frame is placed on a copy of this width, so that the limits below and those of
+/// `CameraMotion` are shares of it.
 constexpr double kMostPictureWidth = 480;
 
 // Of where the picture's corners lie, in its pixels.
@@ -124,6 +125,8 @@ void FrameRegistrar::View::makePicture(const Image& frame) {
     const double leastScale = 1.0 / frame.getHeight();  // leaves one row
     scale = std::clamp(kMostPictureWidth / frame.getWidth(), leastScale, 1.0);
     ImagePyramid::rescale(pictureRegion, region, 1, 0, scale);
+    // What lies outside, such as a black border, may be mixed into its edge.
+    if (region != planes::bounds(frame)) pictureRegion.shrink(1);
     cv::resize(planes::view(frame), picture, {}, scale, scale, cv::INTER_AREA);
 }
 
@@ -268,7 +271,7 @@ std::optional<FrameRegistrar::Fit> FrameRegistrar::match(const View& earlier,
                                                          const cv::Mat& usable) {
     tnl_matrix_3x3 map;
     const double uncertainty = matchCorners(map, earlier);
-    if (!(uncertainty <= kMostRoughness)) return {};
+    if (uncertainty > kMostRoughness) return {};
     map = earlier.toPrevious * map;
     std::optional<Fit> fit = refine(map, earlier, usable);
     if (fit && fit->uncertainty > kMostUncertaintyRatio * uncertainty) {

@@ -18,8 +18,8 @@ namespace quarnel::vision::serial {
 /// Registers the current frame with the previous one, by either method. Maps lead from the current
 /// frame to the previous; a mask may be null.
 ///
-/// The feature method places a wide frame on a smaller copy, the picture. All private maps and
-/// limits are in its pixels.
+/// The feature method places a wide frame on a smaller copy, the picture. Its limits and matrices
+/// are in the picture's pixels; a `Homography` is in those of the frame.
 class FrameRegistrar {
 public:
     bool initializeDirectMethod(SerialMosaicker::MotionModelEnum model);
@@ -52,8 +52,8 @@ private:
         unsigned int width = 0;
         Rectangle region;
         cv::Mat picture;
-        double scale = 1;  ///< Of the picture over the frame.
-        Rectangle pictureRegion;
+        double scale = 1;         ///< Of the picture over the frame.
+        Rectangle pictureRegion;  ///< The part of the region that no border is mixed into.
         std::vector<Feature> features;
         CameraMotion motion;  ///< Until this frame.
         /// From where things are in the picture to where the camera saw them in the previous frame.

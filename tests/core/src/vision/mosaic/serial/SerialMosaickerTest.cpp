@@ -278,6 +278,21 @@ TEST_F(Pan, KeepsNoisyFramesOfAnyWidth) {
     }
 }
 
+/// Wide frames are placed on smaller copies, in which a border's pixels mix with the region's.
+TEST_F(Pan, ABlackBorderOutsideTheRegionDoesNotHoldWideFrames) {
+    initialize(true, {});
+    const Rectangle region(6, 7, Size(580, 420));
+    for (int i = 0; i < 6; ++i) {
+        const GreyFrame framed(Size(600, 440), [&](int x, int y) {
+            return region.contains(Point<int>(x, y)) ? 100 + photo(x + 3 * i, y + 2 * i) / 4 : 0;
+        });
+        ASSERT_EQ(mosaicker.addImage(step, framed, region), SUCCESS) << i;
+        if (i == 0) continue;
+        EXPECT_LT(test::cornerError(step, test::toHomography(test::translation(3, 2)), region), 0.5)
+            << i;
+    }
+}
+
 /// Scaled down to the width of the others, it would have no rows left.
 TEST_F(Pan, StartsWithAStrip) {
     const GreyFrame strip(Size(12'000, 12), [&](int x, int y) { return photo(x % 500, y); });
