@@ -273,11 +273,8 @@ double FindShareOfBrim(const VDataManager& project, FrameId frame, SensorId sens
     return brim.empty() ? 0 : static_cast<double>(found) / brim.size();
 }
 
-/// A camera that sees the brim is where that has it, also after a knock. The others stay where they
-/// were calibrated, but for a few tenths of a millimetre, or some millimetres where they see a
-/// little of the brim. Where a hand hides it from a camera that was knocked, the face's markers
-/// tell its place, as long as another camera sees the brim. An XCP file that lists the cameras in
-/// another order displaces at least two, and the take can do without a single one.
+/// Whether the cameras are where the brim or the ROM has them, but for one, which the take can do
+/// without. An XCP file that lists them in another order displaces at least two.
 bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataManager& rom,
                        int romFrameIndex, const TSensorMap& sensors) {
     constexpr double kSeen = 0.75;  // Half of a brim that moved can be found in its other dots.
@@ -290,12 +287,16 @@ bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataM
     for (const auto& [theirs, ours] : sensors) {
         if (project.GetImage(frame, ours).empty()) continue;  // The tracker has told.
         const double seen = FindShareOfBrim(project, frame, ours);
-        if (seen >= kSeen) continue;
+        if (seen >= kSeen) continue;  // The brim tells where it is, also after a knock.
         VCameraPose calibrated, found;
         rom.FindCameraPose(theirs, GlobalStructureId, romFrame, calibrated.R, calibrated.t);
         project.FindCameraPose(ours, GlobalStructureId, frame, found.R, found.t);
-        const bool isHidden = isBrimSeen && FindShareOfBrim(rom, romFrame, theirs) >= kSeen;
-        const double furthest = isHidden ? 8 : seen > 0 ? 5 : 2;  // millimetres
+        // The others stay where they were calibrated, but for a few tenths of a millimetre, or some
+        // millimetres where they see a little of the brim.
+        double furthest = seen > 0 ? 5 : 2;
+        // A camera may have been knocked, and a hand may hide the brim that it saw in the ROM. Then
+        // the face's markers tell where it is, as long as another camera sees the brim.
+        if (isBrimSeen && FindShareOfBrim(rom, romFrame, theirs) >= kSeen) furthest = 8;
         if (Distance(calibrated.t, found.t) > furthest) {
             ++displaced;
             VANTRACE_WARN("Fenra",
