@@ -139,7 +139,7 @@ std::vector<TVector3> ListFace(const VDataManager& project, FrameId frame, bool 
 }
 
 /// Where markers are taken for their neighbours, those at the edge lose theirs: they have no
-/// detection, and the face is bent so that a free one lies about half way to the next marker.
+/// detection, although a free one lies about half way to the next marker.
 bool AreMarkersConfused(const VDataManager& project, FrameId frame, double spacing) {
     constexpr int kFewest = 2;  // A pupil can pass for one that is hidden.
     const std::vector<TVector3> lost = ListFace(project, frame, /*onlyLost=*/true);

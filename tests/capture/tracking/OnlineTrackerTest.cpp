@@ -234,7 +234,7 @@ TEST_F(OnlineTracker, TellsMarkersTakenForNeighboursFromHiddenOnesWhereAllPictur
     constexpr double kHalfWayToTheNext = 6.5;  // millimetres
     face.solve(*project, 1);
     VMissingPictures pictures;
-    for (const auto& [offset, isMissing, warnings] :
+    for (const auto& [offset, isMissing, warningsSoFar] :
          {std::tuple(0.0, false, 0), {kHalfWayToTheNext, false, 1}, {kHalfWayToTheNext, true, 1}}) {
         for (const int marker : {20, 21}) {
             for (int camera = 0; camera < face.cameras; ++camera) {
@@ -247,7 +247,8 @@ TEST_F(OnlineTracker, TellsMarkersTakenForNeighboursFromHiddenOnesWhereAllPictur
         }
         pictures.Count({Frame(1), Sensor(0)}, isMissing);
         WarnOfConfusedMarkers(*project, pictures, Frame(0), {Frame(1)});
-        EXPECT_THAT(log.texts(), Contains(HasSubstr("taken for their neighbours")).Times(warnings));
+        EXPECT_THAT(log.texts(),
+                    Contains(HasSubstr("taken for their neighbours")).Times(warningsSoFar));
     }
 }
 
