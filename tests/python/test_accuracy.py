@@ -61,6 +61,16 @@ class Accuracy(harness.TestCase):
         capture_session.process(rig.record(folder, "take", frames=1), self.rom, folder)
         self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 0.5)
 
+    def test_knocked_cameras_need_not_see_the_brim_if_others_do(self):
+        folder, seen, hidden = self.folder / "hidden", Rig(), Rig(brim=np.empty((0, 3)))
+        folder.mkdir()
+        seen.cameras, hidden.cameras = seen.cameras[1:3], hidden.cameras[::3]
+        for camera in hidden.cameras:
+            camera.position = camera.position + [2, -2, 1]
+        files = [path for rig in (seen, hidden) for path in rig.record(folder, "take", frames=1)]
+        capture_session.process(sorted(files), self.rom, folder)
+        self.assertLessEqual(self.largest_error(folder, [self.rig.positions(0)]), 0.5)
+
     def test_the_pictures_need_not_show_the_brim(self):
         folder, rig = self.folder / "bare", Rig(brim=np.empty((0, 3)))
         folder.mkdir()
