@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "core/src/codecs/mpeg2/systems/files/StartCodeScanner.h"
 #include "core/src/codecs/mpeg2/systems/files/TimeSearch.h"
 #include "libs/bytes/BitWriter.h"
@@ -588,6 +590,27 @@ TEST(SystemUtilities, CountsOnPastADamagedTime) {
             }
         }
     }
+}
+
+TEST(SystemUtilities, CountsOnWhereAGrowingFileEndedWithADamagedTime) {
+    // There the damaged time is earlier, as that of another recording may be.
+    const test::Clip whole({.frames = 100, .options = "-output_ts_offset 3100"});
+    const auto pictures = test::probePackets(whole.path());
+    const Bytes bytes = test::withDamagedTime(whole.bytes(), *pictures[50].position);
+    const std::size_t start = *pictures[50].position, end = *pictures[54].position;
+    const test::Clip growing(Bytes(bytes.begin(), bytes.begin() + start));
+    SystemUtilities file;
+    double seconds = 0;
+    ASSERT_TRUE(file.initialize(growing.path(), false));
+    const auto grow = [&](std::size_t from, std::size_t to) {
+        std::ofstream(growing.path(), std::ios::binary | std::ios::app)
+            .write(reinterpret_cast<const char*>(&bytes[from]), to - from);
+        EXPECT_TRUE(file.getDuration(seconds));
+    };
+    constexpr std::size_t kPacket = 188;
+    for (std::size_t at = start; at < end; at += kPacket) grow(at, at + kPacket);
+    grow(end, bytes.size());
+    EXPECT_DOUBLE_EQ(seconds, 99 * 0.04);
 }
 
 /// Recordings put together as `cat` does.

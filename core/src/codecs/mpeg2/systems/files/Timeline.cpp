@@ -71,11 +71,22 @@ void Timeline::extend(const Open& open, std::uint64_t fileLength) {
 
 // What follows moves up when a recording loses its oldest slice.
 void Timeline::begin(const Open& open) {
-    if (!_marks.empty() && open(end(), FORWARD)() == _marks.back().packet) return;
+    if (!_marks.empty() && open(end(), FORWARD)() == _marks.back().packet) {
+        // Only what has followed since tells a join from a damaged time.
+        if (endsInJoin()) _marks.pop_back();
+        return;
+    }
     const auto first = open(0, FORWARD)();
     const auto ticks = first ? ticksOf(first->decoded) : std::nullopt;
     _marks.clear();
     if (first) _marks.push_back({*first, ticks.value_or(distance(_origin, first->decoded))});
+}
+
+bool Timeline::endsInJoin() const {
+    if (_marks.size() < 2) return false;
+    const Mark& before = _marks[_marks.size() - 2];
+    const Mark& last = _marks.back();
+    return last.ticks - before.ticks != distance(before.packet.decoded, last.packet.decoded);
 }
 
 void Timeline::readOn(const Open& open) {
@@ -170,9 +181,12 @@ bool Timeline::isStray(const Open& open, const Jump& jump) const {
         const std::int64_t step = to ? distance(from.decoded, to->decoded) : 0;
         return step > 0 && !isJump(step, _longestPause);
     };
+    // One that begins within the packet may miss the next at the end of the file.
+    const Reader read = open(jump.after.offset, FORWARD);
+    read();
+    if (goesOn(jump.before, read())) return true;
     const auto earlier = open(jump.before.offset, REVERSE)();
-    return goesOn(jump.before, open(jump.after.offset + 1, FORWARD)()) ||
-           (earlier && goesOn(*earlier, jump.after));
+    return earlier && goesOn(*earlier, jump.after);
 }
 
 // A jump lies in the half through which the times move further. Where they rise in both alike,

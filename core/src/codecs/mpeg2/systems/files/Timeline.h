@@ -92,6 +92,7 @@ private:
         return distanceBetween(from, to, _range);
     }
     void begin(const Open& open);
+    bool endsInJoin() const;
     void readOn(const Open& open);
     void takeSamples(const Open& open, std::uint64_t fileLength);
     std::optional<Jump> findJump(const Open& open, Packet before, Packet after) const;
