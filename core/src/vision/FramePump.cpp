@@ -68,7 +68,7 @@ FramePump::StatusEnum FramePump::decode(Image& image) {
             continue;
         }
         // After a long gap, the numbers in H.264 video no longer tell a decoder the order. And what
-        // is left of a picture may come as two.
+        // is left of a picture may come as two. What is earlier by more follows a damaged time.
         const bool isLate =
             time && time <= _timestamp && *_timestamp - *time <= _times.reorderingReach();
         if (_isDamaged && isLate) continue;

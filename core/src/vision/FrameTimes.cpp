@@ -36,13 +36,11 @@ bool FrameTimes::readOn() {
         if (!frame) break;
         // Others may yet come between it and the last.
         if (_isGrowing && !frame->isSettled) frame->time.reset();
-        // What seems to be shown long after the next frame has a damaged time.
-        const bool isPastDamage =
-            frame->time && !_times.empty() && *frame->time + kReorderingReach < _times.back();
-        while (isPastDamage && !_times.empty() && _times.back() >= *frame->time) _times.pop_back();
+        if (frame->time) dropDamaged(*frame->time);
         const bool isLater = frame->time && (_times.empty() || *frame->time > _times.back());
         if (isLater) {
             if (!_times.empty()) {
+                _lastButOne = _times.back();
                 const auto fields =
                     std::accumulate(_fields.begin(), _fields.end(), std::int64_t{0});
                 spread(static_cast<double>(*frame->time - _times.back()) /
@@ -61,6 +59,18 @@ bool FrameTimes::readOn() {
     const bool isEnd = _fields.size() < 2 || ticks == 0;
     if (!isEnd) spread(ticks);
     return !isEnd;
+}
+
+/// If the last time lies long after the next, and that follows the one before, the last is damaged.
+/// Its frame then counts as one without a time.
+void FrameTimes::dropDamaged(std::uint64_t next) {
+    const bool isDamaged =
+        !_times.empty() && next > _lastButOne && next + kReorderingReach < _times.back();
+    if (!isDamaged) return;
+    constexpr std::int64_t kFields = 2;
+    const auto since = std::ranges::upper_bound(_times, _lastButOne);
+    _fields.insert(_fields.begin(), _times.end() - since, kFields);
+    _times.erase(since, _times.end());
 }
 
 /// Gives the frames since the last one with a time theirs.

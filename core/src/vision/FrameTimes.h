@@ -26,6 +26,7 @@ public:
 
 private:
     bool readOn();
+    void dropDamaged(std::uint64_t next);
     void spread(double ticksPerField);
 
     FrameWalk _walk;
@@ -34,6 +35,7 @@ private:
     bool _isGrowing;
     bool _hasEnded = false;
     std::deque<std::uint64_t> _times;
+    std::uint64_t _lastButOne = 0;     ///< Of the times that frames had themselves.
     std::deque<std::int64_t> _fields;  ///< Of the last frame with a time, and of those since.
 };
 

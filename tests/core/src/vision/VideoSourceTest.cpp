@@ -874,6 +874,17 @@ TEST(VideoSource, GoesOnPastADamagedTime) {
     }
 }
 
+TEST(VideoSource, KnowsItsDurationWhereTheLastTimeIsDamaged) {
+    // The damaged time is earlier than the others.
+    const Clip whole({.frames = 100, .bFrames = 2, .options = "-output_ts_offset 3100"});
+    const auto last =
+        std::ranges::max(test::probePackets(whole.path()), {}, &test::ProbedPacket::pts);
+    const Clip clip(test::withDamagedTime(whole.bytes(), *last.position));
+    Player damaged(clip.path());
+    ASSERT_EQ(damaged.source.initialize(), SUCCESS);
+    EXPECT_DOUBLE_EQ(damaged.source.getDurationSeconds(), 99 / 25.0);
+}
+
 TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
     const Clip mpeg2({.video = "mpeg2video", .frames = 90, .bFrames = 2});
     const Clip h264({.frames = 150, .bFrames = 2});
