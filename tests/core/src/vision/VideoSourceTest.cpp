@@ -885,6 +885,31 @@ TEST(VideoSource, KnowsItsDurationWhereTheLastTimeIsDamaged) {
     EXPECT_DOUBLE_EQ(damaged.source.getDurationSeconds(), 99 / 25.0);
 }
 
+TEST(VideoSource, PlaysOnWhereAGrowingFileEndedWithADamagedTime) {
+    const Clip whole({.width = 64, .height = 48, .frames = 100, .bFrames = 2});
+    const auto pictures = test::probePackets(whole.path());
+    const auto damaged = std::find_if(pictures.begin() + 40, pictures.end(),
+                                      [](const auto& picture) { return picture.dts.has_value(); });
+    test::Bytes bytes = whole.bytes();
+    const std::uint8_t startCode[] = {0, 0, 1, 0xE0};
+    const auto header = std::search(bytes.begin() + *damaged->position, bytes.end(),
+                                    std::begin(startCode), std::end(startCode));
+    // Both of its times are three hours ahead, as in another recording.
+    for (const int time : {9, 14}) header[time] ^= 2;
+    constexpr std::size_t kPacket = 188;
+    const std::size_t start = *damaged->position;
+    const Clip growing(test::Bytes(bytes.begin(), bytes.begin() + start));
+    Player player(growing.path());
+    ASSERT_EQ(player.source.initialize(), SUCCESS);
+    std::size_t frames = player.readToEnd().size();
+    for (std::size_t at = start; at < bytes.size(); at += kPacket) {
+        std::ofstream(growing.path(), std::ios::binary | std::ios::app)
+            .write(reinterpret_cast<const char*>(&bytes[at]), kPacket);
+        frames += player.readToEnd().size();
+    }
+    EXPECT_GT(frames, 95u);  // the last may wait for more
+}
+
 TEST(VideoSource, StopsWhereARecordingOfAnotherKindWasJoinedOn) {
     const Clip mpeg2({.video = "mpeg2video", .frames = 90, .bFrames = 2});
     const Clip h264({.frames = 150, .bFrames = 2});

@@ -181,12 +181,16 @@ bool Timeline::isStray(const Open& open, const Jump& jump) const {
         const std::int64_t step = to ? distance(from.decoded, to->decoded) : 0;
         return step > 0 && !isJump(step, _longestPause);
     };
-    // One that begins within the packet may miss the next at the end of the file.
+    // A reader that begins within the packet may miss the next at the end of the file.
     const Reader read = open(jump.after.offset, FORWARD);
     read();
     if (goesOn(jump.before, read())) return true;
     const auto earlier = open(jump.before.offset, REVERSE)();
-    return earlier && goesOn(*earlier, jump.after);
+    if (!earlier || !goesOn(*earlier, jump.after)) return false;
+    // When the file ended with that packet, it was taken for a recording. Then the way back from it
+    // is a join, too.
+    const std::uint64_t time = jump.before.decoded;
+    return ticksAt(time, earlier->offset) == ticksAt(time, jump.before.offset);
 }
 
 // A jump lies in the half through which the times move further. Where they rise in both alike,
