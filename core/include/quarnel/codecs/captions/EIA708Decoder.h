@@ -17,7 +17,7 @@ namespace quarnel::codecs {
 /// which discards the pairs that were not collected.
 class QUARNEL_API EIA708Decoder {
 public:
-    enum class ClosedCaptionDataTypeEnum { FIELD_1 = 0, FIELD_2 = 1 };
+    enum ClosedCaptionDataTypeEnum : int { FIELD_1 = 0, FIELD_2 = 1 };
     static constexpr unsigned int MAX_READ_LENGTH = 1 << 20;
 
     bool initialize() { return true; }

@@ -33,7 +33,8 @@ public:
         FIXED_LENGTH_PACK,
     };
     using DirectionEnum = codecs::DirectionEnum;
-    using enum codecs::DirectionEnum;
+    static constexpr DirectionEnum FORWARD = codecs::FORWARD;
+    static constexpr DirectionEnum REVERSE = codecs::REVERSE;
 
     Decoder();
     ~Decoder();

@@ -48,9 +48,14 @@ public:
     };
 
     using ArchiveDeliveryProtocolEnum = strell::ArchiveDeliveryProtocolEnum;
-    using enum strell::ArchiveDeliveryProtocolEnum;
+    static constexpr ArchiveDeliveryProtocolEnum TCP = strell::TCP;
+    static constexpr ArchiveDeliveryProtocolEnum UDP = strell::UDP;
     using PlaybackSpeedEnum = strell::PlaybackSpeedEnum;
-    using enum strell::PlaybackSpeedEnum;
+    static constexpr PlaybackSpeedEnum SPEED_1X = strell::SPEED_1X;
+    static constexpr PlaybackSpeedEnum SPEED_2X = strell::SPEED_2X;
+    static constexpr PlaybackSpeedEnum SPEED_4X = strell::SPEED_4X;
+    static constexpr PlaybackSpeedEnum SPEED_8X = strell::SPEED_8X;
+    static constexpr PlaybackSpeedEnum SPEED_16X = strell::SPEED_16X;
 
     /// `configuration` is borrowed.
     explicit ClientConduit(ClientConfiguration* configuration);

@@ -16,7 +16,7 @@ struct ProgramState;
 
 /// What `ProgramStreamDecoder` and `ProgramReverseStreamDecoder` have in common.
 ///
-/// After `initialize`, `read` a chunk, cut anywhere, and call `decode` until it needs more data.
+/// `read` a chunk, cut anywhere, and call `decode` until it needs more data.
 /// Pack headers, system headers and damaged data are skipped. For one thread at a time.
 class QUARNEL_API ProgramDemultiplexer {
 public:
@@ -25,7 +25,7 @@ public:
 
     virtual ~ProgramDemultiplexer();
 
-    bool initialize();
+    bool initialize() { return true; }
     /// Forgets the input and the map, as needed after a seek. The base offset stays.
     virtual void reset();
     /// The stream offset of the first chunk's start or, in reverse, of its end.

@@ -6,15 +6,14 @@ namespace quarnel::codecs::mpeg2 {
 enum class ReadStatusEnum { COMPLETE = 0, NEED_MORE_DATA = 1, MALFORMED = 2 };
 
 /// The answer of a demultiplexer's `decode`.
-enum class DecodeStatusEnum {
+enum DecodeStatusEnum {
     DECODED = 0,
-    NOT_INITIALIZED = 1,
     NEED_MORE_DATA = 2,
     NEED_PACKET = 3,  ///< No packet of the pool is free. Nothing is lost: `add` one and go on.
 };
 
 /// What a transport stream demultiplexer has decoded.
-enum class DecodedTypeEnum {
+enum DecodedTypeEnum {
     PROGRAM_ASSOCIATION_TABLE = 0,
     PROGRAM_MAP_TABLE = 1,
     ADAPTATION_FIELD = 2,

@@ -19,9 +19,9 @@ struct TransportState;
 
 /// What `TransportStreamDecoder` and `TransportReverseStreamDecoder` have in common.
 ///
-/// After `initialize`, `add` some packets. Then `read` a chunk, cut anywhere, and call `decode`
-/// until it needs more data; each success names an item, which the matching `get` fetches. PES
-/// packets are assembled in those that were added, and each must be given back with `markUnused`.
+/// `add` some packets. Then `read` a chunk, cut anywhere, and call `decode` until it needs more
+/// data; each success names an item, which the matching `get` fetches. PES packets are assembled in
+/// those that were added, and each must be given back with `markUnused`.
 ///
 /// Video is taken as if it stated no length, which some encoders give modulo 65536: it comes as one
 /// `PESPacket` for each transport packet.
@@ -36,7 +36,7 @@ public:
 
     virtual ~TransportDemultiplexer();
 
-    bool initialize();
+    bool initialize() { return true; }
     /// Forgets the input, the tables and the adaptation fields, as needed after a seek. The filters
     /// and the base offset stay.
     virtual void reset() = 0;

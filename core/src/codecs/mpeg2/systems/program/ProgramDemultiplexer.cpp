@@ -7,9 +7,6 @@ namespace quarnel::codecs::mpeg2 {
 ProgramDemultiplexer::ProgramDemultiplexer() : _state(std::make_unique<ProgramState>()) {}
 ProgramDemultiplexer::~ProgramDemultiplexer() = default;
 
-bool ProgramDemultiplexer::initialize() {
-    return _state->initialized = true;
-}
 void ProgramDemultiplexer::setBaseOffset(std::uint64_t offset) {
     _state->baseOffset = offset;
 }
@@ -31,7 +28,6 @@ bool ProgramDemultiplexer::read(Buffer& data, unsigned int length) {
 
 DecodeStatusEnum ProgramDemultiplexer::decode(PESPacket*& packet, std::uint64_t& offset) {
     packet = nullptr;
-    if (!_state->initialized) return DecodeStatusEnum::NOT_INITIALIZED;
     if (!next(offset)) return DecodeStatusEnum::NEED_MORE_DATA;
     packet = &_state->packet;
     return DecodeStatusEnum::DECODED;

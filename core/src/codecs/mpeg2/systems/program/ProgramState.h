@@ -10,7 +10,6 @@ constexpr std::size_t kLongestUnit = kUnitPrefixLength + kMaxUnitLength;
 
 /// What the two directions of reading a program stream share.
 struct ProgramState {
-    bool initialized = false;
     ByteWindow input;
     std::uint64_t baseOffset = 0;  ///< Of the input's first byte.
     Buffer payload{kLongestUnit};

@@ -11,9 +11,6 @@ std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer) {
     return demultiplexer._state->losses;
 }
 
-bool TransportDemultiplexer::initialize() {
-    return _state->initialized = true;
-}
 void TransportDemultiplexer::setBaseOffset(std::uint64_t offset) {
     _state->baseOffset = offset;
 }
@@ -68,7 +65,7 @@ bool TransportDemultiplexer::read(Buffer& data, unsigned int length) {
 
 DecodeStatusEnum TransportDemultiplexer::decode(DecodedTypeEnum& type, unsigned short& pid,
                                                 std::uint64_t& offset) {
-    return _state->initialized ? next(type, pid, offset) : DecodeStatusEnum::NOT_INITIALIZED;
+    return next(type, pid, offset);
 }
 
 DecodeStatusEnum TransportDemultiplexer::decode(DecodedTypeEnum& type, unsigned short& pid) {

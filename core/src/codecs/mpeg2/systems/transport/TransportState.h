@@ -12,7 +12,6 @@ namespace quarnel::codecs::mpeg2 {
 
 /// What a transport demultiplexer knows, whichever way it reads.
 struct TransportState {
-    bool initialized = false;
     /// The stream offset at the edge of the input that has been cut into packets.
     std::uint64_t baseOffset = 0;
     std::optional<std::uint16_t> singlePID;

@@ -22,7 +22,6 @@ template <class Decoder, class Drain>
 Deliveries feed(Decoder& decoder, bool reverse, ByteSpan stream, std::size_t longestChunk,
                 Drain drain) {
     Deliveries deliveries;
-    decoder.initialize();
     decoder.setBaseOffset(reverse ? stream.size() : 0);
     for (test::Mutator random(stream.size()); !stream.empty();) {
         const std::size_t size = std::min(1 + random.below(longestChunk), stream.size());

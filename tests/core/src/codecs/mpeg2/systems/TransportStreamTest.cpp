@@ -150,17 +150,14 @@ TEST(TransportStream, ReportsTablesAndFieldsBeforePayloads) {
     TransportStreamDecoder decoder;
     DecodedTypeEnum type{};
     unsigned short pid = 0;
-    EXPECT_EQ(decoder.decode(type, pid), DecodeStatusEnum::NOT_INITIALIZED);
-    decoder.initialize();
     decoder.setBaseOffset(1000);
     decoder.read(multiplex.out, multiplex.out.getLength());
     Buffer payload;
     PESPacket packet(&payload);
     decoder.add(&packet);
     std::vector<std::tuple<int, int, int>> items;
-    for (std::uint64_t offset = 0;
-         decoder.decode(type, pid, offset) == DecodeStatusEnum::DECODED;) {
-        items.emplace_back(static_cast<int>(type), pid, offset - 1005);
+    for (std::uint64_t offset = 0; decoder.decode(type, pid, offset) == 0;) {
+        items.emplace_back(type, pid, offset - 1005);
     }
     using testing::FieldsAre;
     EXPECT_THAT(items, ElementsAre(FieldsAre(0, 0, 0), FieldsAre(1, kMapPID, kPacket),
