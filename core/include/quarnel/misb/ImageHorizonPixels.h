@@ -8,8 +8,7 @@ namespace quarnel::misb {
 /// image size and, optionally, where they lie on the ground, in degrees.
 class QUARNEL_API ImageHorizonPixels : public MetadataSet {
 public:
-    enum class StatusEnum { NOT_SET, VALID, OUT_OF_RANGE };
-    using enum StatusEnum;
+    enum StatusEnum { NOT_SET, VALID, OUT_OF_RANGE };
 
     enum FieldEnum : unsigned int {
         START_X0 = 0,

@@ -8,8 +8,7 @@ namespace quarnel::misb {
 /// Coordinates are in degrees.
 class QUARNEL_API PointOfInterestData : public MetadataSet {
 public:
-    enum class StatusEnum { NOT_SET, VALID, OUT_OF_RANGE };
-    using enum StatusEnum;
+    enum StatusEnum { NOT_SET, VALID, OUT_OF_RANGE };
 
     enum POITypeEnum : int { FRIENDLY = 1, HOSTILE, TARGET, UNKNOWN };
 

@@ -27,8 +27,7 @@ class VMTIData;
 class QUARNEL_API UASDatalinkMetadata : public MetadataSet {
 public:
     /// `OUT_OF_RANGE` and `ERROR_INDICATOR` are what the item's reserved code stands for.
-    enum class StatusEnum { NOT_SET, VALID, OUT_OF_RANGE, ERROR_INDICATOR };
-    using enum StatusEnum;
+    enum StatusEnum { NOT_SET, VALID, OUT_OF_RANGE, ERROR_INDICATOR };
     /// Upper left, upper right, lower right, lower left.
     enum CornerPointEnum : unsigned int {
         CORNER_POINT_1,

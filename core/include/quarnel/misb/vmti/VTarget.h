@@ -39,8 +39,7 @@ public:
     };
 
     /// `ERROR_INDICATOR`: the sender gave the code that carries no value.
-    enum class StatusEnum { NOT_SET, VALID, ERROR_INDICATOR };
-    using enum StatusEnum;
+    enum StatusEnum { NOT_SET, VALID, ERROR_INDICATOR };
 
     VTarget();
 

@@ -104,7 +104,7 @@ TEST(EveryItem, UASDatalink) {
         const auto item = [&](unsigned int first, auto setter, auto getter, double value) {
             check.number(first + 2 * n, (check.set.*setter)(corner, value), value,
                          [=](const Set& set, double& read) {
-                             return (set.*getter)(corner, read) == Set::StatusEnum::VALID;
+                             return (set.*getter)(corner, read) == Set::VALID;
                          });
         };
         item(26, &Set::setOffsetCornerLatitude, &Set::getOffsetCornerLatitude, 0.01 * (n + 1));
