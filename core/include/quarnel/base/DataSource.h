@@ -27,13 +27,16 @@ public:
 
     enum ErrorEnum {
         SUCCESS = 0,
+        NONE = SUCCESS,
         NOT_INITIALIZED = 1,
         CONNECTION_BUSY = 2,     ///< Another caller is using the connection.
         CONNECTION_FAILURE = 3,  ///< It could not be made, or was lost.
-        STATEMENT_ERROR = 4,     ///< The statement or its data was refused.
+        CONNECTION_ERROR = CONNECTION_FAILURE,
+        STATEMENT_ERROR = 4,  ///< The statement or its data was refused.
         OUT_OF_MEMORY = 5,
         UNKNOWN_ERROR = 6,
-        ROW_ERROR = 7,              ///< Some rows of a batch failed.
+        ROW_ERROR = 7,  ///< Some rows of a batch failed.
+        ROW_ERRORS = ROW_ERROR,
         SERIALIZATION_FAILURE = 8,  ///< Refused to keep transactions serialisable.
         STORAGE_FULL = 9
     };
@@ -56,9 +59,10 @@ public:
                                const std::string& sql) = 0;
     virtual ResultSet* execute(unsigned int connectionNumber, const std::string& sql) = 0;
     /// Binds `values` to the `?` marks in order. They never become SQL text, so this is the form
-    /// for anything that came from outside.
+    /// for anything that came from outside. A source that does not override it refuses them with
+    /// `STATEMENT_ERROR`.
     virtual ResultSet* execute(ErrorEnum& error, unsigned int connectionNumber,
-                               const std::string& sql, const std::vector<Value>& values) = 0;
+                               const std::string& sql, const std::vector<Value>& values);
 
     /// Makes the `execute` with values that another thread is in fail soon, where the database can
     /// do that. One that has only just begun may go on.

@@ -67,16 +67,16 @@ public:
     virtual bool getWString(std::wstring& value, bool& isNull, unsigned int column) const = 0;
     virtual bool getUUID(UUID& value, bool& isNull, unsigned int column) const = 0;
 
-    virtual bool getBool(unsigned int column, bool& value) const = 0;
-    virtual bool getChar(unsigned int column, char& value) const = 0;
-    virtual bool getShort(unsigned int column, short& value) const = 0;
-    virtual bool getInt(unsigned int column, int& value) const = 0;
-    virtual bool getBigInt(unsigned int column, long long& value) const = 0;
-    virtual bool getDouble(unsigned int column, double& value) const = 0;
-    virtual bool getString(unsigned int column, std::string& value) const = 0;
-    virtual bool getBinary(unsigned int column, Buffer& value) const = 0;
-    virtual bool getLong(unsigned int column, long& value) const = 0;
-    virtual bool getTimestamp(unsigned int column, Timestamp& value) const = 0;
+    virtual bool getBool(unsigned int column, bool& value) = 0;
+    virtual bool getChar(unsigned int column, char& value) = 0;
+    virtual bool getShort(unsigned int column, short& value) = 0;
+    virtual bool getInt(unsigned int column, int& value) = 0;
+    virtual bool getBigInt(unsigned int column, long long& value) = 0;
+    virtual bool getDouble(unsigned int column, double& value) = 0;
+    virtual bool getString(unsigned int column, std::string& value) = 0;
+    virtual bool getBinary(unsigned int column, Buffer& value) = 0;
+    virtual bool getLong(unsigned int column, long& value) = 0;
+    virtual bool getTimestamp(unsigned int column, Timestamp& value) = 0;
 
     /// Geometries stored as well-known text.
     virtual bool getPointFromWKT(gis::Point& value, bool& isNull, unsigned int column) const = 0;

@@ -8,6 +8,12 @@ ResultSet::~ResultSet() = default;
 
 DataSource::~DataSource() = default;
 
+ResultSet* DataSource::execute(ErrorEnum& error, unsigned int, const std::string&,
+                               const std::vector<Value>&) {
+    error = STATEMENT_ERROR;
+    return nullptr;
+}
+
 std::string DataSource::format(const Timestamp& timestamp) const {
     return '\'' + timestamp.getISO8601String(true, false) + '\'';
 }

@@ -213,7 +213,7 @@ bool ODBCResultSet::getUUID(UUID& value, bool& isNull, unsigned int column) cons
     return isNull || (text.size() == kTextLength && value.set(text));
 }
 
-bool ODBCResultSet::getLong(unsigned int column, long& value) const {
+bool ODBCResultSet::getLong(unsigned int column, long& value) {
     int narrow = 0;
     bool isNull = false;
     if (!getInt(narrow, isNull, column)) return false;
@@ -221,47 +221,47 @@ bool ODBCResultSet::getLong(unsigned int column, long& value) const {
     return !isNull;
 }
 
-bool ODBCResultSet::getBool(unsigned int column, bool& value) const {
+bool ODBCResultSet::getBool(unsigned int column, bool& value) {
     bool isNull = false;
     return getBool(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getChar(unsigned int column, char& value) const {
+bool ODBCResultSet::getChar(unsigned int column, char& value) {
     bool isNull = false;
     return getChar(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getShort(unsigned int column, short& value) const {
+bool ODBCResultSet::getShort(unsigned int column, short& value) {
     bool isNull = false;
     return getShort(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getInt(unsigned int column, int& value) const {
+bool ODBCResultSet::getInt(unsigned int column, int& value) {
     bool isNull = false;
     return getInt(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getBigInt(unsigned int column, long long& value) const {
+bool ODBCResultSet::getBigInt(unsigned int column, long long& value) {
     bool isNull = false;
     return getBigInt(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getDouble(unsigned int column, double& value) const {
+bool ODBCResultSet::getDouble(unsigned int column, double& value) {
     bool isNull = false;
     return getDouble(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getString(unsigned int column, std::string& value) const {
+bool ODBCResultSet::getString(unsigned int column, std::string& value) {
     bool isNull = false;
     return getString(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getBinary(unsigned int column, Buffer& value) const {
+bool ODBCResultSet::getBinary(unsigned int column, Buffer& value) {
     bool isNull = false;
     return getBinary(value, isNull, column) && !isNull;
 }
 
-bool ODBCResultSet::getTimestamp(unsigned int column, Timestamp& value) const {
+bool ODBCResultSet::getTimestamp(unsigned int column, Timestamp& value) {
     bool isNull = false;
     return getTimestamp(value, isNull, column) && !isNull;
 }

@@ -10,15 +10,15 @@ namespace {
 using Descriptors = std::list<QueryResult::ColumnDescriptorStruct>;
 
 template <class T>
-using Getter = bool (ResultSet::*)(unsigned int column, T& value) const;
+using Getter = bool (ResultSet::*)(unsigned int column, T& value);
 
 template <class T>
-bool packAs(Getter<T> get, const ResultSet& row, unsigned int column, Buffer& data) {
+bool packAs(Getter<T> get, ResultSet& row, unsigned int column, Buffer& data) {
     T value{};
     return (row.*get)(column, value) && BufferSerializer(&data).serialize(value);
 }
 
-bool pack(QueryResult::DataTypeEnum type, const ResultSet& row, unsigned int column, Buffer& data) {
+bool pack(QueryResult::DataTypeEnum type, ResultSet& row, unsigned int column, Buffer& data) {
     switch (type) {
         case QueryResult::DATA_TYPE_BOOL:
             return packAs<bool>(&ResultSet::getBool, row, column, data);

@@ -93,7 +93,7 @@ private:
                         const std::string& condition, const std::vector<DataSource::Value>& values);
     void appendExisting(const char* method, std::list<ArchiveInformation>& archives,
                         std::list<ArchiveInformation> stored);
-    bool readRow(const ResultSet& row, ArchiveInformation& information) const;
+    bool readRow(ResultSet& row, ArchiveInformation& information) const;
     bool chooseFilename(ArchiveInformation& information, const std::string& extension,
                         const std::string& directory);
     bool insertRow(ArchiveInformation& information);

@@ -51,16 +51,16 @@ public:
     bool getWString(std::wstring& value, bool& isNull, unsigned int column) const override;
     bool getUUID(UUID& value, bool& isNull, unsigned int column) const override;
 
-    bool getBool(unsigned int column, bool& value) const override;
-    bool getChar(unsigned int column, char& value) const override;
-    bool getShort(unsigned int column, short& value) const override;
-    bool getInt(unsigned int column, int& value) const override;
-    bool getBigInt(unsigned int column, long long& value) const override;
-    bool getDouble(unsigned int column, double& value) const override;
-    bool getString(unsigned int column, std::string& value) const override;
-    bool getBinary(unsigned int column, Buffer& value) const override;
-    bool getTimestamp(unsigned int column, Timestamp& value) const override;
-    bool getLong(unsigned int column, long& value) const override;
+    bool getBool(unsigned int column, bool& value) override;
+    bool getChar(unsigned int column, char& value) override;
+    bool getShort(unsigned int column, short& value) override;
+    bool getInt(unsigned int column, int& value) override;
+    bool getBigInt(unsigned int column, long long& value) override;
+    bool getDouble(unsigned int column, double& value) override;
+    bool getString(unsigned int column, std::string& value) override;
+    bool getBinary(unsigned int column, Buffer& value) override;
+    bool getTimestamp(unsigned int column, Timestamp& value) override;
+    bool getLong(unsigned int column, long& value) override;
 
     bool getPointFromWKT(gis::Point& value, bool& isNull, unsigned int column) const override;
     bool getLineStringFromWKT(gis::LineString& value, bool& isNull,

@@ -217,7 +217,7 @@ bool ArchiveManager::newArchive(ArchiveInformation& information,
 
 // Reading and describing
 
-bool ArchiveManager::readRow(const ResultSet& row, ArchiveInformation& information) const {
+bool ArchiveManager::readRow(ResultSet& row, ArchiveInformation& information) const {
     if (!readValues(row, information._filename, information._serviceID, information._description) ||
         !readID(row, _archiveIDType, information._id)) {
         return false;
@@ -233,7 +233,7 @@ bool ArchiveManager::selectArchives(const char* method, std::list<ArchiveInforma
     const std::string sql =
         std::string("SELECT ") + kColumns + " FROM " + _tableName + condition + " ORDER BY ID ASC";
     const Rows rows = _connection->execute(sql, values);
-    const auto append = [&](const ResultSet& row) { return readRow(row, archives.emplace_back()); };
+    const auto append = [&](ResultSet& row) { return readRow(row, archives.emplace_back()); };
     return (rows && forEachRow(*rows, append)) ||
            kLog.fail(method, "Retrieval from DataSource failed." + (condition.empty() ? "" : sql));
 }

@@ -15,7 +15,7 @@ namespace quarnel::strell::tools {
 struct SampleAnnotationPayloadArchive::Format {
     std::vector<std::string> columns;
     std::optional<Values> (*toColumns)(Annotation* annotation);
-    bool (*fromColumns)(const ResultSet& row, Annotation* annotation);
+    bool (*fromColumns)(ResultSet& row, Annotation* annotation);
 };
 
 namespace {
@@ -32,7 +32,7 @@ std::optional<Values> binaryToColumns(Annotation* annotation) {
     return Values{base64};
 }
 
-bool binaryFromColumns(const ResultSet& row, Annotation* annotation) {
+bool binaryFromColumns(ResultSet& row, Annotation* annotation) {
     std::string base64;
     Buffer data;
     return row.getString(0, base64) &&
@@ -46,7 +46,7 @@ std::optional<Values> textToColumns(Annotation* annotation) {
     return Values{text};
 }
 
-bool textFromColumns(const ResultSet& row, Annotation* annotation) {
+bool textFromColumns(ResultSet& row, Annotation* annotation) {
     std::string text;
     return row.getString(0, text) && Payloads::setText(annotation, text);
 }
@@ -57,7 +57,7 @@ std::optional<Values> symbolToColumns(Annotation* annotation) {
     return Values{toValue(id), toValue(width), toValue(height)};
 }
 
-bool symbolFromColumns(const ResultSet& row, Annotation* annotation) {
+bool symbolFromColumns(ResultSet& row, Annotation* annotation) {
     int id = 0, width = 0, height = 0;
     return row.getInt(0, id) && row.getInt(1, width) && row.getInt(2, height) &&
            Payloads::setSymbol(annotation, id, width, height);
@@ -205,7 +205,7 @@ void SampleAnnotationPayloadArchive::readAll(std::list<AnnotationAction*>& actio
     }
     for (const Kind& kind : _kinds) {
         if (unread.empty() || !isPlainIdentifier(kind.table)) continue;
-        const auto fill = [&](const ResultSet& row) {
+        const auto fill = [&](ResultSet& row) {
             const auto payloadColumns = static_cast<unsigned int>(kind.format->columns.size());
             long long number = 0, id = 0;
             if (!readValue(row, payloadColumns, number) ||

@@ -102,7 +102,7 @@ private:
     static constexpr const char* kWriteFailure = "Query: Serialization error.";
     static constexpr unsigned int kPackedBlockLength = 65536;
 
-    bool readID(const ResultSet& row, ArchiveID& id) const {
+    bool readID(ResultSet& row, ArchiveID& id) const {
         if (_manager.getArchiveIDType() == ArchiveID::UUID_ID) {
             UUID uuid;
             bool isNull = true;
@@ -116,7 +116,7 @@ private:
         return true;
     }
 
-    static bool readOffset(const ResultSet& row, long long& offset) {
+    static bool readOffset(ResultSet& row, long long& offset) {
         if (row.getBigInt(1, offset)) return true;
         int narrow = 0;
         const bool isNarrow = row.getInt(1, narrow);
