@@ -18,14 +18,11 @@ struct KinematicPack::Layout {
 };
 
 constexpr KinematicPack::Layout KinematicPack::Layout::kLocation{
-    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 14 00 00 00"), kLocationFields,
-    Location::MAX_PACK_LENGTH};
+    std::to_array(Location::PACK_KEY), kLocationFields, Location::MAX_PACK_LENGTH};
 constexpr KinematicPack::Layout KinematicPack::Layout::kVelocity{
-    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 15 00 00 00"), kMotionFields,
-    Velocity::MAX_PACK_LENGTH};
+    std::to_array(Velocity::PACK_KEY), kMotionFields, Velocity::MAX_PACK_LENGTH};
 constexpr KinematicPack::Layout KinematicPack::Layout::kAcceleration{
-    makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 16 00 00 00"), kMotionFields,
-    Acceleration::MAX_PACK_LENGTH};
+    std::to_array(Acceleration::PACK_KEY), kMotionFields, Acceleration::MAX_PACK_LENGTH};
 
 KinematicPack::KinematicPack(const Layout& layout) : _layout(&layout), _key(layout.key) {}
 
@@ -120,7 +117,7 @@ Location::Location(double latitude, double longitude, double height, double sigm
 }
 
 void Location::getDefaultPackKey(unsigned char key[16]) {
-    copyKey(Layout::kLocation.key, key);
+    std::ranges::copy(PACK_KEY, key);
 }
 
 bool Location::update(Buffer& value) {
@@ -147,7 +144,7 @@ Velocity::Velocity(double x, double y, double z, double sigmaX, double sigmaY, d
 }
 
 void Velocity::getDefaultPackKey(unsigned char key[16]) {
-    copyKey(Layout::kVelocity.key, key);
+    std::ranges::copy(PACK_KEY, key);
 }
 
 Acceleration::Acceleration() : MotionPack(Layout::kAcceleration) {}
@@ -159,7 +156,7 @@ Acceleration::Acceleration(double x, double y, double z, double sigmaX, double s
 }
 
 void Acceleration::getDefaultPackKey(unsigned char key[16]) {
-    copyKey(Layout::kAcceleration.key, key);
+    std::ranges::copy(PACK_KEY, key);
 }
 
 }  // namespace quarnel::misb

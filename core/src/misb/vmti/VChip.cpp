@@ -33,7 +33,7 @@ struct VChip::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 03 01 01 0E 01 03 03 13 00 00 00"),
+        .localKey = std::to_array(LOCAL_SET_KEY),
         .update = Format::Update::ReplacesIfAccepted,
     };
 };
@@ -41,7 +41,7 @@ struct VChip::Definition {
 VChip::VChip() : VMTISet(Definition::kFormat) {}
 
 void VChip::getDefaultLocalSetKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(LOCAL_SET_KEY, key);
 }
 
 bool VChip::update(const klv::LocalSet& set) {

@@ -12,7 +12,7 @@ struct VFeature::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 03 01 01 0E 01 03 03 0A 00 00 00"),
+        .localKey = std::to_array(LOCAL_SET_KEY),
         .update = Format::Update::ReplacesIfAccepted,
     };
 };
@@ -20,7 +20,7 @@ struct VFeature::Definition {
 VFeature::VFeature() : VMTISet(Definition::kFormat) {}
 
 void VFeature::getDefaultLocalSetKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(LOCAL_SET_KEY, key);
 }
 
 bool VFeature::encode(klv::LocalSet& set) const {

@@ -28,7 +28,7 @@ struct VMTIData::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 0B 01 01 0E 01 03 03 06 00 00 00"),
+        .localKey = std::to_array(LOCAL_SET_KEY),
         .update = Format::Update::Replaces,
         .checksum = {CHECKSUM, 2, runningSum},
     };
@@ -37,7 +37,7 @@ struct VMTIData::Definition {
 VMTIData::VMTIData() : SeriesSet(Definition::kFormat) {}
 
 void VMTIData::getDefaultLocalSetKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(LOCAL_SET_KEY, key);
 }
 
 bool VMTIData::update(const klv::LocalSet& received) {

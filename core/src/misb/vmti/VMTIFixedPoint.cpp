@@ -11,19 +11,16 @@ bool isLength(unsigned int length) {
     return length >= 1 && length <= VMTIFixedPoint::MAX_BYTES;
 }
 
-double codeSpan(unsigned int length) {
-    return static_cast<double>((std::int64_t{1} << 8 * length) - 1);
-}
-
 double lowestCode(unsigned int length, bool isSigned) {
-    return isSigned ? -static_cast<double>(std::int64_t{1} << (8 * length - 1)) : 0;
+    return isSigned ? VMTIFixedPoint::MIN_SIGNED_ENCODED_VALUES[length] : 0;
 }
 
 template <class Code>
 bool encode(Code& code, double value, double minimum, double maximum, unsigned int length,
             bool isSigned) {
     if (!isLength(length) || !(value >= minimum && value <= maximum)) return false;
-    const double scaled = (value - minimum) * codeSpan(length) / (maximum - minimum);
+    const double scaled =
+        (value - minimum) * VMTIFixedPoint::ENCODING_RANGE[length] / (maximum - minimum);
     if (!std::isfinite(scaled)) return false;
     code = static_cast<Code>(std::floor(scaled + (lowestCode(length, isSigned) + 0.5)));
     return true;
@@ -32,8 +29,9 @@ bool encode(Code& code, double value, double minimum, double maximum, unsigned i
 bool decode(double& value, double code, double minimum, double maximum, unsigned int length,
             bool isSigned) {
     if (!isLength(length)) return false;
-    value =
-        (code - lowestCode(length, isSigned)) * (maximum - minimum) / codeSpan(length) + minimum;
+    value = (code - lowestCode(length, isSigned)) * (maximum - minimum) /
+                VMTIFixedPoint::ENCODING_RANGE[length] +
+            minimum;
     return true;
 }
 

@@ -81,7 +81,7 @@ struct VMask::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 03 01 01 0E 01 03 03 08 00 00 00"),
+        .localKey = std::to_array(LOCAL_SET_KEY),
     };
 
     static auto members(auto& mask) {
@@ -92,7 +92,7 @@ struct VMask::Definition {
 VMask::VMask() : VMTISet(Definition::kFormat) {}
 
 void VMask::getDefaultLocalSetKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(LOCAL_SET_KEY, key);
 }
 
 bool VMask::update(const klv::LocalSet& set) {

@@ -11,7 +11,7 @@ struct VObject::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 03 01 01 0E 01 03 03 09 00 00 00"),
+        .localKey = std::to_array(LOCAL_SET_KEY),
         .update = Format::Update::ReplacesIfAccepted,
     };
 };
@@ -19,7 +19,7 @@ struct VObject::Definition {
 VObject::VObject() : VMTISet(Definition::kFormat) {}
 
 void VObject::getDefaultLocalSetKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(LOCAL_SET_KEY, key);
 }
 
 }  // namespace quarnel::misb

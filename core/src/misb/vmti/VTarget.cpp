@@ -42,7 +42,7 @@ struct VTarget::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 07 00 00 00"),
+        .localKey = std::to_array(PACK_KEY),
     };
     static constexpr Tags kTags = sharedTags<VTarget, Tags>();
 
@@ -57,7 +57,7 @@ struct VTarget::Definition {
 VTarget::VTarget() : TargetPack(Definition::kFormat, Definition::kTags) {}
 
 void VTarget::getDefaultPackKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(PACK_KEY, key);
 }
 
 bool VTarget::update(const klv::FixedLengthPack& pack) {

@@ -28,7 +28,7 @@ struct VTrack::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 03 01 01 0E 01 03 03 1E 00 00 00"),
+        .localKey = std::to_array(LOCAL_SET_KEY),
         .checksum = {CHECKSUM, 2, runningSum},
     };
 
@@ -40,7 +40,7 @@ struct VTrack::Definition {
 VTrack::VTrack() : SeriesSet(Definition::kFormat) {}
 
 void VTrack::getDefaultLocalSetKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(LOCAL_SET_KEY, key);
 }
 
 bool VTrack::update(const klv::LocalSet& received) {

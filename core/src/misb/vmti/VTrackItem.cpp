@@ -43,7 +43,7 @@ struct VTrackItem::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 05 01 01 0E 01 03 03 20 00 00 00"),
+        .localKey = std::to_array(PACK_KEY),
     };
     static constexpr Tags kTags = sharedTags<VTrackItem, Tags>();
 
@@ -60,7 +60,7 @@ struct VTrackItem::Definition {
 VTrackItem::VTrackItem() : TargetPack(Definition::kFormat, Definition::kTags) {}
 
 void VTrackItem::getDefaultPackKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(PACK_KEY, key);
 }
 
 bool VTrackItem::update(const klv::FixedLengthPack& pack) {

@@ -25,7 +25,7 @@ struct VTracker::Definition {
 
     static constexpr Format kFormat{
         .items = kItems,
-        .localKey = makeKey("06 0E 2B 34 02 03 01 01 0E 01 03 03 0B 00 00 00"),
+        .localKey = std::to_array(LOCAL_SET_KEY),
     };
 
     static auto members(auto& tracker) {
@@ -38,7 +38,7 @@ struct VTracker::Definition {
 VTracker::VTracker() : VMTISet(Definition::kFormat) {}
 
 void VTracker::getDefaultLocalSetKey(unsigned char key[16]) {
-    copyKey(Definition::kFormat.localKey, key);
+    std::ranges::copy(LOCAL_SET_KEY, key);
 }
 
 bool VTracker::update(const klv::LocalSet& set) {

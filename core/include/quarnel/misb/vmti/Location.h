@@ -8,6 +8,8 @@ namespace quarnel::misb {
 /// and a height of -900 to 19000 metres.
 class QUARNEL_API Location : public KinematicPack {
 public:
+    static constexpr unsigned char PACK_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x05, 0x01, 0x01,
+                                                   0x0E, 0x01, 0x03, 0x03, 0x14, 0x00, 0x00, 0x00};
     static constexpr unsigned int MAX_PACK_LENGTH = 22;
 
     enum FieldEnum : unsigned int {

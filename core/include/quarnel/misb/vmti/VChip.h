@@ -11,6 +11,12 @@ namespace quarnel::misb {
 /// file is decoded only on demand, and is passed on as it came.
 class QUARNEL_API VChip : public VMTISet {
 public:
+    static constexpr unsigned char LOCAL_SET_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x03,
+                                                        0x01, 0x01, 0x0E, 0x01, 0x03, 0x03,
+                                                        0x13, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 4;
+
     enum LocalDataSetTagEnum : unsigned int {
         IMAGE_TYPE = 1,
         IMAGE_URI = 2,

@@ -7,6 +7,12 @@ namespace quarnel::misb {
 /// A description of a target, and the schema that it follows (MISB ST 0903).
 class QUARNEL_API VFeature : public VMTISet {
 public:
+    static constexpr unsigned char LOCAL_SET_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x03,
+                                                        0x01, 0x01, 0x0E, 0x01, 0x03, 0x03,
+                                                        0x0A, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 3;
+
     enum LocalDataSetTagEnum : unsigned int {
         SCHEMA_URI = 1,
         FEATURE = 2,

@@ -8,6 +8,12 @@ namespace quarnel::misb {
 /// The moving targets of one video frame (MISB ST 0903).
 class QUARNEL_API VMTIData : public SeriesSet {
 public:
+    static constexpr unsigned char LOCAL_SET_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x0B,
+                                                        0x01, 0x01, 0x0E, 0x01, 0x03, 0x03,
+                                                        0x06, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 102;
+
     enum LocalDataSetTagEnum : unsigned int {
         CHECKSUM = 1,
         UNIX_TIMESTAMP = 2,

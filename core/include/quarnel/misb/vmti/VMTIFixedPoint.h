@@ -11,6 +11,10 @@ namespace quarnel::misb {
 class QUARNEL_API VMTIFixedPoint {
 public:
     static constexpr unsigned int MAX_BYTES = 4;
+    /// By the length in bytes: the number of steps in the range, and the lowest signed integer.
+    static constexpr double ENCODING_RANGE[MAX_BYTES + 1] = {0, 0xFF, 0xFFFF, 0xFFFFFF, 0xFFFFFFFF};
+    static constexpr int MIN_SIGNED_ENCODED_VALUES[MAX_BYTES + 1] = {0, -0x80, -0x8000, -0x800000,
+                                                                     -0x7FFFFFFF - 1};
 
     static bool toSignedFixedPoint(int& result, double value, double minimum, double maximum,
                                    unsigned int length);

@@ -14,6 +14,12 @@ namespace quarnel::misb {
 /// The pixels of a target (MISB ST 0903), as a polygon or as runs.
 class QUARNEL_API VMask : public VMTISet {
 public:
+    static constexpr unsigned char LOCAL_SET_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x03,
+                                                        0x01, 0x01, 0x0E, 0x01, 0x03, 0x03,
+                                                        0x08, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 3;
+
     enum LocalDataSetTagEnum : unsigned int {
         POLYGON = 1,
         BIT_MASK = 2,

@@ -7,6 +7,12 @@ namespace quarnel::misb {
 /// The class of a target in an ontology (MISB ST 0903).
 class QUARNEL_API VObject : public VMTISet {
 public:
+    static constexpr unsigned char LOCAL_SET_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x03,
+                                                        0x01, 0x01, 0x0E, 0x01, 0x03, 0x03,
+                                                        0x09, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 3;
+
     enum LocalDataSetTagEnum : unsigned int {
         ONTOLOGY_URI = 1,
         CLASS_NAME = 2,

@@ -8,6 +8,17 @@ namespace quarnel::misb {
 /// One target of a `VMTIData` set (MISB ST 0903).
 class QUARNEL_API VTarget : public TargetPack {
 public:
+    static constexpr unsigned char PACK_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x05, 0x01, 0x01,
+                                                   0x0E, 0x01, 0x03, 0x03, 0x07, 0x00, 0x00, 0x00};
+    // The sets inside it.
+    static constexpr auto& VMASK_LOCAL_SET_KEY = VMask::LOCAL_SET_KEY;
+    static constexpr auto& VOBJECT_LOCAL_SET_KEY = VObject::LOCAL_SET_KEY;
+    static constexpr auto& VFEATURE_LOCAL_SET_KEY = VFeature::LOCAL_SET_KEY;
+    static constexpr auto& VTRACKER_LOCAL_SET_KEY = VTracker::LOCAL_SET_KEY;
+    static constexpr auto& VCHIP_LOCAL_SET_KEY = VChip::LOCAL_SET_KEY;
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 106;
+
     enum LocalDataSetTagEnum : unsigned int {
         TARGET_ID_NUMBER = 0,
         CENTROID_PIXEL_NUMBER = 1,

@@ -10,6 +10,12 @@ namespace quarnel::misb {
 /// One track and its sightings (MISB ST 0903).
 class QUARNEL_API VTrack : public SeriesSet {
 public:
+    static constexpr unsigned char LOCAL_SET_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x03,
+                                                        0x01, 0x01, 0x0E, 0x01, 0x03, 0x03,
+                                                        0x1E, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 102;
+
     enum LocalDataSetTagEnum : unsigned int {
         CHECKSUM = 1,
         TRACK_TIMESTAMP = 2,

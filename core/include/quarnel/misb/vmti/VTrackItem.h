@@ -9,6 +9,11 @@ namespace quarnel::misb {
 /// One sighting in a `VTrack` (MISB ST 0903), with the frame in which it was made.
 class QUARNEL_API VTrackItem : public TargetPack {
 public:
+    static constexpr unsigned char PACK_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x05, 0x01, 0x01,
+                                                   0x0E, 0x01, 0x03, 0x03, 0x20, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 106;
+
     enum LocalDataSetTagEnum : unsigned int {
         TARGET_ID_NUMBER = 0,
         TIMESTAMP = 1,

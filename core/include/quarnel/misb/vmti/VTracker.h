@@ -12,6 +12,12 @@ namespace quarnel::misb {
 /// How a target has been followed over time (MISB ST 0903).
 class QUARNEL_API VTracker : public VMTISet {
 public:
+    static constexpr unsigned char LOCAL_SET_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x03,
+                                                        0x01, 0x01, 0x0E, 0x01, 0x03, 0x03,
+                                                        0x0B, 0x00, 0x00, 0x00};
+    /// Tags of its items are below this.
+    static constexpr unsigned int MAXIMUM_ITEMS = 12;
+
     enum LocalDataSetTagEnum : unsigned int {
         TARGET_ID = 1,
         DETECTION_STATUS = 2,

@@ -7,6 +7,9 @@ namespace quarnel::misb {
 /// The velocity of a target in metres a second (MISB ST 0903).
 class QUARNEL_API Velocity : public MotionPack {
 public:
+    static constexpr unsigned char PACK_KEY[16] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x05, 0x01, 0x01,
+                                                   0x0E, 0x01, 0x03, 0x03, 0x15, 0x00, 0x00, 0x00};
+
     Velocity();
     Velocity(double x, double y, double z, double sigmaX = NOT_SET, double sigmaY = NOT_SET,
              double sigmaZ = NOT_SET, double rhoXY = NOT_SET, double rhoXZ = NOT_SET,
