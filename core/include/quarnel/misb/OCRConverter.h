@@ -33,8 +33,8 @@ public:
     };
 
     /// The attributes by which a template's item names the field that it fills in each set.
-    static constexpr char ATTRIBUTE_0601_NAME[] = "uasDatalinkMetadataItem";
-    static constexpr char ATTRIBUTE_0104_NAME[] = "predatorMetadataItem";
+    static const std::string ATTRIBUTE_0601_NAME;
+    static const std::string ATTRIBUTE_0104_NAME;
 
     OCRConverter();
     OCRConverter(const OCRConverter&) = delete;

@@ -24,11 +24,11 @@ public:
     virtual unsigned int getID() const { return _id; }
     virtual void setID(unsigned int id) { _id = id; }
     /// Of the centre.
-    virtual Point<double> getPosition() const { return _position; }
-    virtual Rectangle getRegion() const { return _region; }
+    virtual Point<double> getPosition() { return _position; }
+    virtual Rectangle getRegion() { return _region; }
     /// The outline as it was given to `initialize`, or else the region's corner pixels.
-    virtual std::vector<Point<double>> getVertices() const;
-    virtual Point<double> getMotionVector() const { return _motionVector; }
+    virtual std::vector<Point<double>> getVertices();
+    virtual Point<double> getMotionVector() { return _motionVector; }
     /// From 0 to 1.
     virtual double getTrackConfidence() const { return _trackConfidence; }
 

@@ -134,7 +134,7 @@ const MD5Generator::Hash& MapRequest::getHash() {
     return _hash;
 }
 
-std::string MapRequest::getFileExtension() const {
+std::string MapRequest::getFileExtension() {
     return usesJPEG() ? ".jpeg" : ".png";
 }
 

@@ -24,7 +24,7 @@ std::optional<std::string> findScript(const vision::ocr::Item& item, const std::
 }  // namespace
 
 OCRThreadTask::OCRThreadTask(vision::ocr::Item& item) : _item(item), _name(item.getName()) {
-    for (const std::string kind :
+    for (const std::string& kind :
          {OCRConverter::ATTRIBUTE_0601_NAME, OCRConverter::ATTRIBUTE_0104_NAME}) {
         std::string field;
         if (!item.getAttribute(field, kind)) continue;

@@ -91,11 +91,11 @@ void Request::fail(const std::string& message) {
     finished();
 }
 
-std::string Request::getStatusText() const {
+std::string Request::getStatusText() {
     return nameOf(getStatus(), kStatusTexts);
 }
 
-std::string Request::getErrorText() const {
+std::string Request::getErrorText() {
     const ErrorEnum error = getError();
     std::string text = nameOf(error, kErrorTexts);
     if (error == SOCKET_ERROR_NUMBER) text += std::to_string(getErrorNumber());
@@ -103,7 +103,7 @@ std::string Request::getErrorText() const {
     return text;
 }
 
-std::string Request::getResponseCodeText() const {
+std::string Request::getResponseCodeText() {
     std::string text = std::to_string(getErrorNumber());
     if (getErrorNumber() != kMovedPermanently) return text;
     text += " Moved Permanently";

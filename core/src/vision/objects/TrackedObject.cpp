@@ -47,7 +47,7 @@ void TrackedObject::reset() {
     _trackConfidence = 1;
 }
 
-std::vector<Vector> TrackedObject::getVertices() const {
+std::vector<Vector> TrackedObject::getVertices() {
     if (!_vertices.empty()) return _vertices;
     const double left = _region.getX();
     const double top = _region.getY();

@@ -12,8 +12,8 @@ std::string ConstantRecognizer::recognize(const Character&, const Image&) {
     return _text;
 }
 
-std::unique_ptr<Recognizer> ConstantRecognizer::clone() const {
-    return checks::guarded([&] { return std::make_unique<ConstantRecognizer>(*this); });
+Recognizer* ConstantRecognizer::clone() const {
+    return checks::guarded([&] { return new ConstantRecognizer(*this); });
 }
 
 }  // namespace quarnel::vision::ocr

@@ -323,8 +323,8 @@ float PCARecognizer::getBrightness() const {
     return isDataInverted() ? 1 : std::min(_model->brightest(), 1.0f);
 }
 
-std::unique_ptr<Recognizer> PCARecognizer::clone() const {
-    return checks::guarded([&] { return std::unique_ptr<Recognizer>(new PCARecognizer(*this)); });
+Recognizer* PCARecognizer::clone() const {
+    return checks::guarded([&] { return new PCARecognizer(*this); });
 }
 
 void PCARecognizer::setSearchRadius(unsigned int radius) {

@@ -260,7 +260,7 @@ std::unique_ptr<Character> TemplateReader::readCharacter(const Element& element,
         throw Refusal{Template::INVALID_VALUE,
                       "Unknown recognizer '" + recognizerName + "' referenced by " + title};
     }
-    auto clone = recognizer->second->clone();
+    std::unique_ptr<Recognizer> clone(recognizer->second->clone());
     if (!clone) {
         throw Refusal{Template::ALLOCATION_FAILURE,
                       "Failed to clone recognizer (" + recognizerName + ")."};

@@ -40,7 +40,7 @@ public:
 
     /// The name of its cache file: a digest of host, port, path, query and the greyscale flag.
     virtual const MD5Generator::Hash& getHash();
-    virtual std::string getFileExtension() const;
+    virtual std::string getFileExtension();
     /// True when the cache knows the request, even as blank or unreadable; it has then finished.
     /// `directory` ends in a separator.
     virtual bool tryReadImage(const std::string& directory);
@@ -49,7 +49,7 @@ public:
 
     /// Lets the client delete the request once it has finished.
     virtual void setDisposable() { _disposable = true; }
-    virtual bool isDisposable() const { return _disposable && isFinished(); }
+    virtual bool isDisposable() { return _disposable && isFinished(); }
 
     /// Decodes the answer. False, with the status saying why, if it is unreadable or blank.
     virtual bool readImage(Buffer& data, MapClient::ImageFormatEnum format);

@@ -77,10 +77,10 @@ public:
     /// this last.
     virtual void finished() { _finished = true; }
 
-    virtual std::string getStatusText() const;
-    virtual std::string getErrorText() const;
+    virtual std::string getStatusText();
+    virtual std::string getErrorText();
     /// The status code, and for 301 where the resource went. Redirects are not followed.
-    virtual std::string getResponseCodeText() const;
+    virtual std::string getResponseCodeText();
     const std::string& getMessage() const { return _message; }
 
 protected:

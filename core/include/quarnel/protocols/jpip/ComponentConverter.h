@@ -1,6 +1,6 @@
 #pragma once
 
-#include <vector>
+#include <list>
 
 #include "quarnel/Export.h"
 #include "quarnel/base/Size.h"
@@ -17,9 +17,9 @@ public:
     /// Each plane has `size` samples, row by row. This one makes an `RGB24` image of the first
     /// three, or a grey one of the first when there are fewer. Deep samples lose their low bits,
     /// and those of fewer than 8 bits are scaled to the full range.
-    virtual bool convert(Image& image, const Size& size, const std::vector<int*>& components,
-                         const std::vector<bool>& isSigned,
-                         const std::vector<unsigned int>& precisions);
+    virtual bool convert(Image& image, const Size& size, const std::list<int*>& components,
+                         const std::list<bool>& isSigned,
+                         const std::list<unsigned int>& precisions);
 };
 
 }  // namespace quarnel::protocols::jpip

@@ -10,7 +10,7 @@ public:
     ConstantRecognizer(const std::string& text, unsigned int width, unsigned int height);
 
     std::string recognize(const Character& character, const Image& frame) override;
-    std::unique_ptr<Recognizer> clone() const override;
+    Recognizer* clone() const override;
     virtual std::string getName() const { return "ConstantRecognizer"; }
 
 private:

@@ -40,7 +40,7 @@ public:
     /// Also "?" for a character that fits the cell less well than bare ground, which in a cell that
     /// may be blank reads as "".
     std::string recognize(const Character& character, const Image& frame) override;
-    std::unique_ptr<Recognizer> clone() const override;
+    Recognizer* clone() const override;
     virtual std::string getName() const { return "PCARecognizer"; }
 
     /// How many pixels around the nominal position are searched; 2 at first, and at most.

@@ -2,7 +2,6 @@
 
 #include <exception>
 #include <map>
-#include <memory>
 #include <string>
 
 #include "quarnel/Export.h"
@@ -28,8 +27,8 @@ public:
 
     /// A text that contains "?" when the character cannot be read.
     virtual std::string recognize(const Character& character, const Image& frame) = 0;
-    /// Null when memory is short.
-    virtual std::unique_ptr<Recognizer> clone() const = 0;
+    /// Owned by the caller; null when memory is short.
+    virtual Recognizer* clone() const = 0;
 
     unsigned int getWidth() const { return _width; }
     unsigned int getHeight() const { return _height; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 
 namespace quarnel::protocols::jpip {
 
@@ -34,10 +35,9 @@ private:
 
 ComponentConverter::~ComponentConverter() = default;
 
-bool ComponentConverter::convert(Image& image, const Size& size,
-                                 const std::vector<int*>& components,
-                                 const std::vector<bool>& isSigned,
-                                 const std::vector<unsigned int>& precisions) {
+bool ComponentConverter::convert(Image& image, const Size& size, const std::list<int*>& components,
+                                 const std::list<bool>& isSigned,
+                                 const std::list<unsigned int>& precisions) {
     const std::size_t count = components.size(), width = size.getWidth(), height = size.getHeight();
     if (count == 0 || isSigned.size() != count || precisions.size() != count || width == 0 ||
         height == 0 || std::ranges::count(components, nullptr) > 0 ||
@@ -48,9 +48,11 @@ bool ComponentConverter::convert(Image& image, const Size& size,
         return false;
     }
 
-    const auto channel = [&](std::size_t colour) {
-        const std::size_t component = count < 3 ? 0 : colour;
-        return Channel(components[component], isSigned[component], precisions[component]);
+    const auto channel = [&](int colour) {
+        const auto ofComponent = [component = count < 3 ? 0 : colour](const auto& list) {
+            return *std::next(list.begin(), component);
+        };
+        return Channel(ofComponent(components), ofComponent(isSigned), ofComponent(precisions));
     };
     const Channel red = channel(0), green = channel(1), blue = channel(2);
     for (std::size_t y = 0; y < height; ++y) {

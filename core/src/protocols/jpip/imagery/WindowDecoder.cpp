@@ -191,9 +191,9 @@ void WindowDecoder::finishDecode(std::vector<Plane>& planes, std::vector<Plane>&
 
 bool WindowDecoder::writeImage(Image& image, std::vector<Plane>& planes, const Area& window,
                                ComponentConverter& converter) const {
-    std::vector<int*> samples;
-    std::vector<bool> signs;
-    std::vector<unsigned int> depths;
+    std::list<int*> samples;
+    std::list<bool> signs;
+    std::list<unsigned int> depths;
     for (unsigned int component = 0; component < planes.size(); ++component) {
         planes[component].resize(window.count());
         samples.push_back(planes[component].data());

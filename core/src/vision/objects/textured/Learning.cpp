@@ -18,7 +18,7 @@ constexpr unsigned int kFirstManualID = 1000;
 constexpr unsigned int kMostCorners = 4 * ObjectTracker::MAXIMUM_CORNER_FEATURES;
 
 /// A cross of patches over the middle third of an object, which hold it where no detector fires.
-std::list<Feature> manualCorners(const TexturedObject& object, const Size& frame) {
+std::list<Feature> manualCorners(TexturedObject& object, const Size& frame) {
     std::list<Feature> corners;
     const auto add = [&](const Vector& offset) {
         const Vector position = object.getPosition() + offset;

@@ -53,6 +53,8 @@ TEST(Matrix, ShapesKeepWhatTheyPromise) {
     EXPECT_EQ(matrix.getBaseAddress(), nullptr);
     EXPECT_THROW(matrix.setDimensions(~0U, ~0U), std::bad_alloc);
     EXPECT_FALSE(Floats().setDimensions(~0U, ~0U));
+    const Doubles none;
+    EXPECT_EQ(none.getNumberOfRows(), 0U);
 }
 
 TEST(Matrix, FillsFromArraysAndPrints) {

@@ -126,10 +126,10 @@ TEST_F(Images, SubsampledComponentsComeAtTheirOwnSizeOrNotAtAll) {
 
 TEST_F(Images, DeepSignedSamplesReachTheApplicationsConverter) {
     struct Keeper : protocols::jpip::ComponentConverter {
-        bool convert(Image& image, const Size& size, const std::vector<int*>& planes,
-                     const std::vector<bool>& isSigned,
-                     const std::vector<unsigned int>& depths) override {
-            samples.assign(planes[0], planes[0] + 40 * 30);
+        bool convert(Image& image, const Size& size, const std::list<int*>& planes,
+                     const std::list<bool>& isSigned,
+                     const std::list<unsigned int>& depths) override {
+            samples.assign(planes.front(), planes.front() + 40 * 30);
             return ComponentConverter::convert(image, size, planes, isSigned, depths);
         }
         std::vector<short> samples;
