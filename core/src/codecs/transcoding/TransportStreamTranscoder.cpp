@@ -84,6 +84,7 @@ class TransportStreamTranscoder::State {
 public:
     explicit State(VideoTranscoder& video) : _video(video) {
         _demultiplexer.initialize();
+        ignoreVideoLengths(_demultiplexer);
         _multiplexer.initialize();
     }
 

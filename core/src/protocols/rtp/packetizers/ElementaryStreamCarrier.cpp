@@ -3,6 +3,7 @@
 #include "core/src/codecs/mpeg2/systems/files/PacketReader.h"
 #include "core/src/codecs/mpeg2/systems/transport/PacketSupply.h"
 #include "core/src/codecs/mpeg2/systems/transport/TransportPacket.h"
+#include "core/src/codecs/mpeg2/systems/transport/TransportState.h"
 #include "core/src/protocols/rtp/packetizers/MediaFile.h"
 #include "core/src/protocols/rtp/packetizers/TransportCarrier.h"
 #include "quarnel/codecs/mpeg2/systems/TransportStreamDecoder.h"
@@ -19,7 +20,10 @@ using enum MediaPacketizer::ProcessStatusEnum;
 /// A transport stream decoder with the packets that it needs.
 class Demultiplexer {
 public:
-    Demultiplexer() { _decoder.initialize(); }
+    Demultiplexer() {
+        _decoder.initialize();
+        ignoreVideoLengths(_decoder);
+    }
 
     bool read(ByteSpan bytes) {
         return _decoder.read(bytes.data(), static_cast<unsigned int>(bytes.size()));

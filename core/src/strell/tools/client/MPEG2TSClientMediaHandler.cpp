@@ -24,7 +24,10 @@ bool contains(const std::list<unsigned short>& pids, unsigned short pid) {
 
 struct MPEG2TSClientMediaHandler::Streams {
     explicit Streams(const TransportReader::Receivers& receivers)
-        : forward(forwardDecoder, receivers), reverse(reverseDecoder, receivers) {}
+        : forward(forwardDecoder, receivers), reverse(reverseDecoder, receivers) {
+        ignoreVideoLengths(forwardDecoder);
+        ignoreVideoLengths(reverseDecoder);
+    }
 
     TransportReader& reader(MediaSource::DirectionEnum direction) {
         return direction == MediaSource::FORWARD ? forward : reverse;

@@ -23,11 +23,8 @@ struct TransportState;
 /// data; each success names an item, which the matching `get` fetches. PES packets are assembled in
 /// those that were added, and each must be given back with `markUnused`.
 ///
-/// Video is taken as if it stated no length, which some encoders give modulo 65536: it comes as one
-/// `PESPacket` for each transport packet.
-///
-/// Damaged data is skipped, and so is any other PES packet of which transport packets are missing,
-/// as their counters tell. Scrambling is not examined.
+/// Damaged data is skipped, and so is a PES packet of which transport packets are missing, as their
+/// counters tell. Scrambling is not examined.
 /// For one thread at a time.
 class QUARNEL_API TransportDemultiplexer {
 public:
@@ -65,8 +62,8 @@ public:
     /// Takes `length` bytes out of `data`; false, taking none, when it holds fewer.
     bool read(Buffer& data, unsigned int length);
 
-    /// `offset` is that of the transport packet in which the item began: for every fragment of a
-    /// video packet, the one with its header. In reverse it is set for PES packets only.
+    /// `offset` is that of the transport packet in which the item began: for every fragment of an
+    /// unbounded video packet, the one with its header. In reverse it is set for PES packets only.
     DecodeStatusEnum decode(DecodedTypeEnum& type, unsigned short& pid, std::uint64_t& offset);
     DecodeStatusEnum decode(DecodedTypeEnum& type, unsigned short& pid);
     /// Passes over other items and fetches the next PES packet; null unless `DECODED`.
@@ -89,6 +86,7 @@ protected:
     TransportState& state() { return *_state; }
 
 private:
+    friend void ignoreVideoLengths(TransportDemultiplexer& demultiplexer);
     friend std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer);
 
     virtual bool take(std::span<const std::uint8_t> chunk) = 0;

@@ -7,7 +7,7 @@ namespace quarnel::codecs::mpeg2 {
 /// Demultiplexes an MPEG-2 transport stream (ISO/IEC 13818-1 clause 2.4).
 ///
 /// An adaptation field is reported before the payload of its transport packet, and a table each
-/// time it is repeated.
+/// time it is repeated. Unbounded video comes as one `PESPacket` for each transport packet.
 class QUARNEL_API TransportStreamDecoder : public TransportDemultiplexer {
 public:
     TransportStreamDecoder();

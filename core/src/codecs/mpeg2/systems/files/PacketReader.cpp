@@ -40,6 +40,7 @@ PacketReader::PacketReader(std::shared_ptr<ByteSource> source, Container contain
     }
     start<TransportStreamDecoder, TransportReverseStreamDecoder>(_transport, direction,
                                                                  _chunks.position());
+    ignoreVideoLengths(*_transport);
     if (_pid) _transport->setSinglePID(*_pid);
 }
 

@@ -7,6 +7,10 @@ namespace quarnel::codecs::mpeg2 {
 TransportDemultiplexer::TransportDemultiplexer() : _state(std::make_unique<TransportState>()) {}
 TransportDemultiplexer::~TransportDemultiplexer() = default;
 
+void ignoreVideoLengths(TransportDemultiplexer& demultiplexer) {
+    demultiplexer._state->hasVideoLengths = false;
+}
+
 std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer) {
     return demultiplexer._state->losses;
 }

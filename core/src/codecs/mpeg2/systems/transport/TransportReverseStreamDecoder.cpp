@@ -187,7 +187,7 @@ private:
             if (step == Continuity::Step::AfterLoss) return false;
             ByteSpan payload = packet.payload();
             if (step == Continuity::Step::Next) {
-                status = assembly.read(payload, /*hasVideoLengths*/ false);
+                status = assembly.read(payload, _state.hasVideoLengths);
             }
             used.splice(used.end(), unit, unit.begin());
         }

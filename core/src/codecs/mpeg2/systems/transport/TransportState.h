@@ -15,6 +15,7 @@ struct TransportState {
     /// The stream offset at the edge of the input that has been cut into packets.
     std::uint64_t baseOffset = 0;
     std::optional<std::uint16_t> singlePID;
+    bool hasVideoLengths = true;
     PacketPool pool;
     ProgramDirectory directory;
     std::map<std::uint16_t, AdaptationField> adaptationFields;
@@ -38,6 +39,9 @@ struct TransportState {
     }
 };
 
+/// For decoding: takes video as if it stated no length. Some encoders give that modulo 65536, and
+/// what a loss leaves of a packet is of use.
+void ignoreVideoLengths(TransportDemultiplexer& demultiplexer);
 /// Those of all streams that pass the filters.
 std::uint64_t countLosses(const TransportDemultiplexer& demultiplexer);
 

@@ -140,7 +140,7 @@ private:
             return std::nullopt;
         }
 
-        const ReadStatusEnum status = assembly.read(payload, /*hasVideoLengths*/ false);
+        const ReadStatusEnum status = assembly.read(payload, _state.hasVideoLengths);
         if (status == ReadStatusEnum::MALFORMED) _state.pool.abandon(packet.pid());
         if (status != ReadStatusEnum::COMPLETE) return std::nullopt;
 

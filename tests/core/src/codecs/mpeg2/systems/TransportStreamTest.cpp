@@ -243,19 +243,16 @@ TEST(TransportStream, FollowsAProgramIntoAJoinedRecording) {
               test::extractStream(next.path(), "v:0"));
 }
 
-TEST(TransportStream, KeepsLongVideoWhoseHeaderSpansTwoPackets) {
+TEST(TransportStream, KeepsUnboundedVideoWhoseHeaderSpansTwoPackets) {
     const Bytes picture = test::randomBytes(70'000, 1);
     AdaptationField field;
     field.setPaddingLength(175);
     Multiplex multiplex;
     multiplex.add(kVideoPID, 0xE0, picture, 0x1'2345'6789, &field);
-    const Bytes unbounded = multiplex.bytes();
-    for (const Bytes& stream : {unbounded, test::withWrappedLengths(unbounded)}) {
-        const Deliveries ours = demultiplex<TransportStreamDecoder>(stream);
-        EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), picture);
-        EXPECT_EQ(ours.at(kVideoPID).front().pts, 0x1'2345'6789);
-        EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(stream) == ours);
-    }
+    const Deliveries ours = demultiplex<TransportStreamDecoder>(multiplex.bytes());
+    EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), picture);
+    EXPECT_EQ(ours.at(kVideoPID).front().pts, 0x1'2345'6789);
+    EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(multiplex.bytes()) == ours);
 }
 
 TEST(TransportStream, LosesOnlyTheDamagedPacket) {
