@@ -62,8 +62,8 @@ public:
     /// Takes `length` bytes out of `data`; false, taking none, when it holds fewer.
     bool read(Buffer& data, unsigned int length);
 
-    /// `offset` is that of the transport packet in which the item began: for every fragment of an
-    /// unbounded video packet, the one with its header. In reverse it is set for PES packets only.
+    /// `offset` is that of the transport packet in which the item began: for every fragment of a
+    /// video packet, the one with its header. In reverse it is set for PES packets only.
     DecodeStatusEnum decode(DecodedTypeEnum& type, unsigned short& pid, std::uint64_t& offset);
     DecodeStatusEnum decode(DecodedTypeEnum& type, unsigned short& pid);
     /// Passes over other items and fetches the next PES packet; null unless `DECODED`.

@@ -7,8 +7,8 @@ namespace quarnel::codecs::mpeg2 {
 /// Demultiplexes an MPEG-2 transport stream from its end: each chunk ends where the one before it
 /// began.
 ///
-/// PES packets come out by their beginnings, latest first, and so do the fragments of unbounded
-/// video. An adaptation field is reported after the PES packet that it came with. At most 120,000
+/// PES packets come out by their beginnings, latest first, and so do the fragments of video.
+/// An adaptation field is reported after the PES packet that it came with. At most 120,000
 /// transport packets wait for their beginning or for `decode`; beyond that the latest are lost.
 class QUARNEL_API TransportReverseStreamDecoder : public TransportDemultiplexer {
 public:

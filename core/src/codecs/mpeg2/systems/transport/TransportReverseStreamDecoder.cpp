@@ -151,12 +151,12 @@ private:
     bool readStream(PESPacket& assembly) {
         if (_head.empty()) {
             Entries unit = _queue.takeUnit();
-            if (!assemble(assembly, unit, _head) || !assembly.isUnbounded()) {
+            if (!assemble(assembly, unit, _head) || !assembly.isVideo() || unit.empty()) {
                 _head.clear();
                 return assembly.isValid();
             }
             _fragments = std::move(unit);
-            assembly.copyHeaderOnly(_unboundedHeader);
+            assembly.copyHeaderOnly(_videoHeader);
             assembly.reset();
         }
         return readFragment(assembly);
@@ -169,9 +169,10 @@ private:
             return assemble(assembly, head, used);
         }
         readAdaptationField(_fragments.back());
-        ByteSpan payload = _fragments.back().packet().payload();
-        _unboundedHeader.copyHeaderOnly(assembly);
-        const bool isRead = !payload.empty() && assembly.read(payload) == ReadStatusEnum::COMPLETE;
+        const ByteSpan payload = _fragments.back().packet().payload();
+        _videoHeader.copyHeaderOnly(assembly);
+        const bool isRead =
+            !payload.empty() && _state.readPayload(assembly, payload) == ReadStatusEnum::COMPLETE;
         _fragments.pop_back();
         return isRead;
     }
@@ -185,13 +186,23 @@ private:
             const TransportPacket packet = unit.front().packet();
             const Continuity::Step step = continuity.follow(packet);
             if (step == Continuity::Step::AfterLoss) return false;
-            ByteSpan payload = packet.payload();
             if (step == Continuity::Step::Next) {
-                status = assembly.read(payload, _state.hasVideoLengths);
+                status = _state.readPayload(assembly, packet.payload());
             }
             used.splice(used.end(), unit, unit.begin());
         }
+        if (!assembly.isUnbounded()) dropUnsure(unit, continuity);
         return status == ReadStatusEnum::COMPLETE;
+    }
+
+    /// Behind a stated length, the next packet may have begun in what was lost.
+    static void dropUnsure(Entries& rest, Continuity& continuity) {
+        bool isUnsure = false;
+        std::erase_if(rest, [&](const Entry& entry) {
+            const Continuity::Step step = continuity.follow(entry.packet());
+            isUnsure |= step == Continuity::Step::AfterLoss;
+            return isUnsure || step == Continuity::Step::Repeated;
+        });
     }
 
     TransportState& _state;
@@ -203,10 +214,10 @@ private:
     /// By PID, those that lie in the start packet of the unit read last.
     std::map<std::uint16_t, Bytes> _sectionEnds;
 
-    // The unbounded video packet that is being delivered, in stream order.
+    // The video packet that is being delivered in fragments, in stream order.
     Entries _head;  ///< The packets that hold its header.
     Entries _fragments;
-    PESPacket _unboundedHeader{nullptr};
+    PESPacket _videoHeader{nullptr};
 };
 
 TransportReverseStreamDecoder::TransportReverseStreamDecoder()

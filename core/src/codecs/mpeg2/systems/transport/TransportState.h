@@ -33,6 +33,20 @@ struct TransportState {
         return true;
     }
 
+    /// Some encoders give the length of video modulo 65536, so what lies behind it belongs to the
+    /// packet as well.
+    ReadStatusEnum readPayload(PESPacket& assembly, ByteSpan payload) const {
+        ByteSpan rest = payload;
+        ReadStatusEnum status = assembly.read(rest, hasVideoLengths);
+        if (status == ReadStatusEnum::MALFORMED) {
+            // Such a length may even end within the header.
+            rest = payload;
+            status = assembly.read(rest, /*hasVideoLengths*/ false);
+        }
+        if (status != ReadStatusEnum::COMPLETE || !assembly.isVideo()) return status;
+        return appendBytes(*assembly.getPayload(), rest) ? status : ReadStatusEnum::MALFORMED;
+    }
+
     void forgetStream() {
         directory.forgetTables();
         adaptationFields.clear();

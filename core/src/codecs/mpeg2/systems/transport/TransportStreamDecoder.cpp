@@ -59,8 +59,8 @@ private:
         std::uint64_t itemOffset = 0;  ///< Of the unit that was completed last.
         Continuity continuity;
         Bytes unfinishedSection;
-        bool continuesUnbounded = false;
-        PESPacket unboundedHeader{nullptr};
+        bool continuesVideo = false;
+        PESPacket videoHeader{nullptr};
     };
 
     /// Brings a whole packet to the front of the input, if there is one.
@@ -126,27 +126,31 @@ private:
         const Continuity::Step step = channel.continuity.follow(packet);
         const bool isRepeated = step == Continuity::Step::Repeated;
         if (step == Continuity::Step::AfterLoss || packet.hasErrors()) ++_state.losses;
-        ByteSpan payload = isRepeated ? ByteSpan() : packet.payload();
+        const ByteSpan payload = isRepeated ? ByteSpan() : packet.payload();
         const bool isStarted =
             assembly.getHeaderLength() > 0 && step != Continuity::Step::AfterLoss;
+        // Behind a stated length, the next packet may have begun in what was lost.
+        if (step == Continuity::Step::AfterLoss && !channel.videoHeader.isUnbounded()) {
+            channel.continuesVideo = false;
+        }
         if (packet.hasPayload() && packet.startsUnit() && !isRepeated) {
             assembly.reset();
             channel.unitOffset = _state.baseOffset;
-            channel.continuesUnbounded = false;
-        } else if (channel.continuesUnbounded && !payload.empty()) {
-            channel.unboundedHeader.copyHeaderOnly(assembly);
+            channel.continuesVideo = false;
+        } else if (channel.continuesVideo && !payload.empty()) {
+            channel.videoHeader.copyHeaderOnly(assembly);
         } else if (!isStarted) {
             _state.pool.abandon(packet.pid());
             return std::nullopt;
         }
 
-        const ReadStatusEnum status = assembly.read(payload, _state.hasVideoLengths);
+        const ReadStatusEnum status = _state.readPayload(assembly, payload);
         if (status == ReadStatusEnum::MALFORMED) _state.pool.abandon(packet.pid());
         if (status != ReadStatusEnum::COMPLETE) return std::nullopt;
 
-        if (assembly.isUnbounded() && !channel.continuesUnbounded) {
-            assembly.copyHeaderOnly(channel.unboundedHeader);
-            channel.continuesUnbounded = true;
+        if (assembly.isVideo() && !channel.continuesVideo) {
+            assembly.copyHeaderOnly(channel.videoHeader);
+            channel.continuesVideo = true;
         }
         _state.pool.complete(packet.pid());
         channel.itemOffset = channel.unitOffset;

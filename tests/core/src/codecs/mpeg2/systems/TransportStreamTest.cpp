@@ -243,16 +243,51 @@ TEST(TransportStream, FollowsAProgramIntoAJoinedRecording) {
               test::extractStream(next.path(), "v:0"));
 }
 
-TEST(TransportStream, KeepsUnboundedVideoWhoseHeaderSpansTwoPackets) {
+TEST(TransportStream, KeepsLongVideoWhoseHeaderSpansTwoPackets) {
     const Bytes picture = test::randomBytes(70'000, 1);
     AdaptationField field;
     field.setPaddingLength(175);
     Multiplex multiplex;
     multiplex.add(kVideoPID, 0xE0, picture, 0x1'2345'6789, &field);
-    const Deliveries ours = demultiplex<TransportStreamDecoder>(multiplex.bytes());
-    EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), picture);
-    EXPECT_EQ(ours.at(kVideoPID).front().pts, 0x1'2345'6789);
-    EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(multiplex.bytes()) == ours);
+    const Bytes unbounded = multiplex.bytes();
+    for (const Bytes& stream : {unbounded, test::withWrappedLengths(unbounded)}) {
+        const Deliveries ours = demultiplex<TransportStreamDecoder>(stream);
+        EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), picture);
+        EXPECT_EQ(ours.at(kVideoPID).front().pts, 0x1'2345'6789);
+        EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(stream) == ours);
+    }
+}
+
+/// Two pictures of `size` bytes. The stream states their lengths modulo 65536.
+Bytes twoPictures(std::size_t size) {
+    Multiplex multiplex;
+    for (const int pts : {0, 1}) multiplex.add(kVideoPID, 0xE0, test::randomBytes(size, pts), pts);
+    return test::withWrappedLengths(multiplex.bytes());
+}
+
+TEST(TransportStream, GivesVideoWholeAndWhatFollowsALengthThatHasWrapped) {
+    // The last two state 300 bytes, and 2, which end within the header.
+    for (const std::size_t size : {5'000, 65'828, 65'530}) {
+        SCOPED_TRACE(size);
+        const Bytes stream = twoPictures(size);
+        const Deliveries ours = demultiplex<TransportStreamDecoder>(stream);
+        EXPECT_TRUE(demultiplex<TransportReverseStreamDecoder>(stream) == ours);
+        Bytes both = test::randomBytes(size, 0);
+        bytes::ByteWriter(both).bytes(test::randomBytes(size, 1));
+        EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), both);
+        EXPECT_EQ(ours.at(kVideoPID).size() == 2, size == 5'000);
+    }
+}
+
+TEST(TransportStream, VideoWithoutItsStartDoesNotFollowThePictureBefore) {
+    for (const std::size_t size : {5'000, 65'828}) {
+        Bytes stream = twoPictures(size);
+        stream[stream.size() / 2] = 0;
+        for (const auto& ours : {demultiplex<TransportStreamDecoder>(stream),
+                                 demultiplex<TransportReverseStreamDecoder>(stream)}) {
+            EXPECT_EQ(joinPayloads(ours.at(kVideoPID)), test::randomBytes(size, 0));
+        }
+    }
 }
 
 TEST(TransportStream, LosesOnlyTheDamagedPacket) {
@@ -282,7 +317,7 @@ TEST(TransportStream, APacketSentTwiceCountsOnce) {
     Multiplex multiplex;
     Bytes payload(700);
     std::iota(payload.begin(), payload.end(), 0);
-    multiplex.add(kOtherPID, 0xBD, payload, 0);
+    multiplex.add(kOtherPID, 0xE0, payload, 0);
     const Bytes once = multiplex.bytes();
     Bytes twice;
     for (std::size_t at = 0; at < once.size(); at += kPacket) {
