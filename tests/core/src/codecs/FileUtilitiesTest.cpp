@@ -556,6 +556,36 @@ TEST(SystemUtilities, CountsSecondsThroughJoinedRecordings) {
     }
 }
 
+TEST(SystemUtilities, CountsOnlyTheJumpsThatACallerRegisters) {
+    constexpr int kPictures = 300;
+    std::vector<std::uint64_t> times;
+    // The clock starts anew half way.
+    for (int i = 0; i < kPictures; ++i) times.push_back(i % (kPictures / 2) * 3600 + 90'000);
+    const auto [stream, offsets] = picturesAt(times);
+    const test::Clip clip(stream);
+    for (const std::int64_t jump : {2, 20, 40}) {  // Hours; the clock has 26.5.
+        SystemUtilities file;
+        ASSERT_TRUE(file.initialize(clip.path(), false));
+        double seconds = 0;
+        EXPECT_TRUE(file.getDuration(seconds));
+        EXPECT_DOUBLE_EQ(seconds, 11.96);
+        file.addDiscontinuity(jump * 3600 * 90'000, offsets[kPictures / 2]);
+        EXPECT_TRUE(file.getDuration(seconds));
+        EXPECT_DOUBLE_EQ(seconds, jump * 3600 + 5.96);
+        for (int i = 0; i < kPictures; i += 7) {
+            const double expected = i % (kPictures / 2) * 0.04 + (i < 150 ? 0 : jump * 3600);
+            std::uint64_t offset = 0, pts = 0;
+            ASSERT_TRUE(file.getSeconds(seconds, offset, offsets[i], FORWARD));
+            EXPECT_DOUBLE_EQ(seconds, expected);
+            ASSERT_TRUE(file.getSecondsOffset(offset, expected + 0.001));
+            EXPECT_EQ(offset, offsets[i]);
+            ASSERT_TRUE(file.convert(pts, expected + 0.001));
+            ASSERT_TRUE(file.getPTSOffset(offset, pts, pts));
+            EXPECT_EQ(offset, offsets[i]);
+        }
+    }
+}
+
 TEST(SystemUtilities, CountsAnOutage) {
     std::vector<std::uint64_t> times;
     for (int i = 0; i < 100; ++i) times.push_back(i * 3600 + (i < 50 ? 0 : 120 * 90000));

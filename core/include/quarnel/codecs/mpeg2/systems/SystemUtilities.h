@@ -65,7 +65,8 @@ public:
     bool convert(double& seconds, std::uint64_t pts) const;
     bool convert(std::uint64_t& pts, double seconds) const;
 
-    /// Has `delta` added to the PTS of every packet from `offset` on.
+    /// Has `delta` added to the PTS of every packet from `offset` on. Once there are such jumps,
+    /// seconds follow the times that come of them, and no others are looked for.
     void addDiscontinuity(std::int64_t delta, std::uint64_t offset);
     void adjustPTS(std::uint64_t& pts, std::uint64_t offset) const;
 
@@ -116,6 +117,7 @@ private:
     std::shared_ptr<ByteSource> openForSearch() const;
     std::shared_ptr<ByteSource> followVideo(std::shared_ptr<ByteSource> source) const;
     const Timeline& timeline() const;
+    std::uint64_t clockRange() const;
     bool findNearest(std::uint64_t& offset, std::uint64_t& pts, std::uint64_t target,
                      std::uint64_t start, const std::function<bool()>& isInterrupted,
                      const Timeline* timeline = nullptr) const;

@@ -260,6 +260,10 @@ bool SystemUtilities::getPMT(ProgramMapTable& table, unsigned int programNumber)
 }
 
 const Timeline& SystemUtilities::timeline() const {
+    if (!_discontinuities.empty()) {
+        _timeline = std::make_shared<const Timeline>(_firstPTS, clockRange());
+        return *_timeline;
+    }
     const auto source = openForSearch();
     std::uint64_t left = kLongestGap;
     const auto open = [&](std::uint64_t from, DirectionEnum direction) -> Timeline::Reader {
@@ -280,7 +284,7 @@ const Timeline& SystemUtilities::timeline() const {
 bool SystemUtilities::convert(double& seconds, std::uint64_t pts) const {
     if (!_initialized) return false;
     std::optional<std::int64_t> ticks =
-        pts >= _firstPTS ? pts - _firstPTS : distanceBetween(_firstPTS, pts);
+        pts >= _firstPTS ? pts - _firstPTS : distanceBetween(_firstPTS, pts, clockRange());
     // It is earlier, unless the clock has gone more than half of its way round, or started anew.
     if (*ticks < 0) ticks = timeline().ticksOf(pts);
     if (ticks) seconds = *ticks / kTicksPerSecond;
@@ -290,9 +294,13 @@ bool SystemUtilities::convert(double& seconds, std::uint64_t pts) const {
 bool SystemUtilities::convert(std::uint64_t& pts, double seconds) const {
     if (!_initialized || !(seconds >= 0)) return false;
     pts = _firstPTS + std::min(truncate<std::uint64_t>(seconds * kTicksPerSecond), ~_firstPTS);
-    // A caller that has registered discontinuities has made the times go on beyond the wrap.
-    if (_discontinuities.empty() && pts / kClockRange == 1) pts -= kClockRange;
+    if (pts / kClockRange == 1) pts -= clockRange();
     return true;
+}
+
+/// A caller that has registered discontinuities has made the times go on beyond the wrap.
+std::uint64_t SystemUtilities::clockRange() const {
+    return _discontinuities.empty() ? kClockRange : 0;
 }
 
 void SystemUtilities::addDiscontinuity(std::int64_t delta, std::uint64_t offset) {
@@ -371,7 +379,7 @@ bool SystemUtilities::findNearest(std::uint64_t& offset, std::uint64_t& pts, std
                 break;
             }
             from = packet->offset;
-            const std::int64_t ticks = distanceBetween(target, packet->shown);
+            const std::int64_t ticks = distanceBetween(target, packet->shown, clockRange());
             beyond += direction == FORWARD ? ticks > 0 : ticks < 0;
             const std::uint64_t distance = std::abs(ticks);
             if (nearest && distance >= *nearest) continue;

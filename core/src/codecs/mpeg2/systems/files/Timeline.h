@@ -57,7 +57,8 @@ public:
     using Reader = std::function<std::optional<Packet>()>;
     using Open = std::function<Reader(std::uint64_t from, DirectionEnum direction)>;
 
-    /// The ticks count from `origin`, the time at which the first picture is shown.
+    /// The ticks count from `origin`, the time at which the first picture is shown. A clock with a
+    /// `range` of 0 never wraps.
     explicit Timeline(std::uint64_t origin, std::uint64_t range = kClockRange,
                       std::int64_t longestPause = kLongestOutage)
         : _origin(origin), _range(range), _longestPause(longestPause) {}
