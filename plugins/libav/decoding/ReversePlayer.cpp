@@ -37,7 +37,10 @@ unsigned int countPictures(ByteSpan group, StreamSyntax& syntax) {
 }  // namespace
 
 void ReversePlayer::prepend(ByteSpan chunk) {
-    if (_input.size() > kLongestGroup) _input.resize(kLongestGroup);
+    if (_input.size() > kLongestGroup) {
+        _input.resize(kLongestGroup);
+        _gathered.endLength = 0;
+    }
     _input.insert(_input.begin(), chunk.begin(), chunk.end());
     _unscanned += chunk.size();
 }
@@ -72,7 +75,7 @@ bool ReversePlayer::noteUnit(std::size_t position) {
             return false;
         default:
             _gathered.firstPicture = role;
-            ++_gathered.pictures;
+            if (_gathered.pictures++ == 0) _gathered.endLength = _input.size() - position - 1;
             return false;
     }
 }
@@ -102,7 +105,8 @@ void ReversePlayer::decodeLastUnplayed() {
     player.setTimestamp(OwnKeyPicture, 0);
     player.append(_current.bytes);
     if (_later.firstPicture == UnitRole::OpenKeyPicture) {
-        player.setTimestamp(LaterKeyPicture, _current.bytes.size());
+        // It may begin before its sequence header, with a delimiter.
+        player.setTimestamp(LaterKeyPicture, _current.bytes.size() - _current.endLength);
         player.append(_later.bytes);
     }
     player.flush();

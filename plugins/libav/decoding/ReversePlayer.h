@@ -27,6 +27,7 @@ private:
     struct Group {
         Bytes bytes;
         unsigned int pictures = 0;
+        std::size_t endLength = 0;  ///< Of what lies behind the first byte of its last picture.
         UnitRole firstPicture = UnitRole::DependentPicture;
     };
 

@@ -55,8 +55,9 @@ Pictures playAccessUnits(VideoDecoder& decoder, const Stream& stream, bool flush
 }
 
 TEST(H264Decoder, IsBitExactInBothDirections) {
-    for (const char* options : {"", kOpenGroups, "-x264-params slices=3:aud=1", "-flags +ildct",
-                                "-profile:v baseline -bf 0"}) {
+    for (const char* options :
+         {"", kOpenGroups, "-x264-params slices=3:aud=1:open-gop=1:b-adapt=0:scenecut=0",
+          "-flags +ildct", "-profile:v baseline -bf 0"}) {
         SCOPED_TRACE(options);
         const Stream stream(options);
         const Pictures backwards(stream.pictures.rbegin(), stream.pictures.rend());
