@@ -93,10 +93,11 @@ Dependence MPEG4Syntax::followReferences(int codingType, std::uint64_t offset) {
     return {.earliest = isIntra ? offset : _settledEntry,
             .earliestForLater = _settledEntry,
             .isReference = isReference,
+            .hidesMissingReferences = isIntra && _layer->isInterlaced,
             .parameterSets = _layerHeaders};
 }
 
-// VideoObjectLayer() of clause 6.2.3, as far as the size.
+// VideoObjectLayer() of clause 6.2.3, as far as the interlaced flag.
 std::optional<MPEG4Syntax::Layer> MPEG4Syntax::readLayer(ByteSpan header) {
     bytes::BitReader bits(header);
     Layer layer;
@@ -116,6 +117,7 @@ std::optional<MPEG4Syntax::Layer> MPEG4Syntax::readLayer(ByteSpan header) {
         if (ticks > 0) layer.info.framePeriod = 1000.0 * ticks / layer.ticksPerSecond;
     }
     layer.info.size = Size{readBehindMarker(bits, 13), readBehindMarker(bits, 13)};
+    layer.isInterlaced = readBehindMarker(bits, 1);
     if (!bits.ok() || !isDecodable(layer.info.size)) return std::nullopt;
     return layer;
 }

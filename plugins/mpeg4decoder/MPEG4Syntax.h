@@ -21,6 +21,7 @@ private:
     struct Layer {
         PictureInfo info;
         int ticksPerSecond = 0;
+        bool isInterlaced = false;
     };
 
     static std::optional<Layer> readLayer(ByteSpan header);

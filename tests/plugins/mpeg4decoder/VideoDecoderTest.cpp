@@ -48,6 +48,26 @@ TEST(MPEG4Decoder, AgreesWithFfmpegInBothDirections) {
     }
 }
 
+// A decoder that begins with an open group meets pictures that lean on what came before.
+TEST(MPEG4Decoder, KeepsInterlacedPicturesOfOpenGroups) {
+    ClipRecipe recipe = kRecipe;
+    recipe.options = "-flags +ildct+ilme";
+    const Clip clip(recipe);
+    const Bytes bytes = clip.bytes();
+    Pictures expected = referencePictures(clip, 176 * 144 * 3 / 2);
+    VideoDecoder decoder;
+    const ProbedPacket secondKey = probePackets(clip.path())[7];
+    ASSERT_TRUE(secondKey.key);
+    EXPECT_GE(worstPSNR(play(decoder, std::span(bytes).subspan(*secondKey.position)),
+                        {expected.begin() + 9, expected.end()}),
+              50);
+
+    decoder.setDirection(codecs::DirectionEnum::REVERSE);
+    decoder.scanInReverse(false);
+    std::ranges::reverse(expected);
+    EXPECT_GE(worstPSNR(play(decoder, bytes), expected), 50);
+}
+
 TEST(MPEG4Decoder, TimestampsAndTypesFollowTheirPictures) {
     const Clip clip(kRecipe);
     const Bytes bytes = clip.bytes();
