@@ -46,8 +46,8 @@ struct Dependence {
     /// It may lean on a picture that has been lost from the stream.
     bool lacksReferences = false;
     /// A decoder that begins here sees no gap in the numbering, so it makes up no references, and
-    /// refuses even the parts of the picture that need none; or it takes its timing from a picture
-    /// that lacks one.
+    /// refuses even the parts of the picture that need none; or it takes the timing of all fields
+    /// from a later picture that lacks its references.
     bool hidesMissingReferences = false;
     std::shared_ptr<const Bytes> parameterSets;  ///< All that are in force. Never null.
 };

@@ -70,7 +70,7 @@ public:
     /// `input`. After `MALFORMED`, or once valid, the packet must be `reset`. Video is unbounded
     /// whatever length it states, unless it `hasVideoLengths`.
     ReadStatusEnum read(std::span<const std::uint8_t>& input, bool hasVideoLengths = true);
-    /// Readies `target` to read the next fragment of this unbounded packet.
+    /// Readies `target` to read the next fragment of this video packet.
     void copyHeaderOnly(PESPacket& target) const;
     /// Makes the packet valid with the MPEG-2 header in `header`, which is then rewound. A
     /// malformed header gives false and leaves the packet not valid.

@@ -260,10 +260,6 @@ bool SystemUtilities::getPMT(ProgramMapTable& table, unsigned int programNumber)
 }
 
 const Timeline& SystemUtilities::timeline() const {
-    if (!_discontinuities.empty()) {
-        _timeline = std::make_shared<const Timeline>(_firstPTS, clockRange());
-        return *_timeline;
-    }
     const auto source = openForSearch();
     std::uint64_t left = kLongestGap;
     const auto open = [&](std::uint64_t from, DirectionEnum direction) -> Timeline::Reader {
@@ -275,8 +271,8 @@ const Timeline& SystemUtilities::timeline() const {
             return packet;
         };
     };
-    Timeline timeline = _timeline ? *_timeline : Timeline(_firstPTS);
-    timeline.extend(open, source->size());
+    Timeline timeline = _timeline ? *_timeline : Timeline(_firstPTS, clockRange());
+    if (_discontinuities.empty()) timeline.extend(open, source->size());
     _timeline = std::make_shared<const Timeline>(std::move(timeline));
     return *_timeline;
 }

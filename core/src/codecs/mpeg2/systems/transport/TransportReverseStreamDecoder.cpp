@@ -197,11 +197,10 @@ private:
 
     /// Behind a stated length, the next packet may have begun in what was lost.
     static void dropUnsure(Entries& rest, Continuity& continuity) {
-        bool isUnsure = false;
+        auto step = Continuity::Step::Next;
         std::erase_if(rest, [&](const Entry& entry) {
-            const Continuity::Step step = continuity.follow(entry.packet());
-            isUnsure |= step == Continuity::Step::AfterLoss;
-            return isUnsure || step == Continuity::Step::Repeated;
+            if (step != Continuity::Step::AfterLoss) step = continuity.follow(entry.packet());
+            return step != Continuity::Step::Next;
         });
     }
 

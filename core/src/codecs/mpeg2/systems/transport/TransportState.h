@@ -38,10 +38,9 @@ struct TransportState {
     ReadStatusEnum readPayload(PESPacket& assembly, ByteSpan payload) const {
         ByteSpan rest = payload;
         ReadStatusEnum status = assembly.read(rest, hasVideoLengths);
-        if (status == ReadStatusEnum::MALFORMED) {
-            // Such a length may even end within the header.
-            rest = payload;
-            status = assembly.read(rest, /*hasVideoLengths*/ false);
+        if (status == ReadStatusEnum::MALFORMED) {  // as when such a length ends within the header
+            assembly.reset();
+            status = assembly.read(rest = payload, /*hasVideoLengths*/ false);
         }
         if (status != ReadStatusEnum::COMPLETE || !assembly.isVideo()) return status;
         return appendBytes(*assembly.getPayload(), rest) ? status : ReadStatusEnum::MALFORMED;

@@ -125,14 +125,12 @@ private:
                                               PESPacket& assembly) {
         const Continuity::Step step = channel.continuity.follow(packet);
         const bool isRepeated = step == Continuity::Step::Repeated;
-        if (step == Continuity::Step::AfterLoss || packet.hasErrors()) ++_state.losses;
+        const bool isAfterLoss = step == Continuity::Step::AfterLoss;
+        if (isAfterLoss || packet.hasErrors()) ++_state.losses;
         const ByteSpan payload = isRepeated ? ByteSpan() : packet.payload();
-        const bool isStarted =
-            assembly.getHeaderLength() > 0 && step != Continuity::Step::AfterLoss;
+        const bool isStarted = assembly.getHeaderLength() > 0 && !isAfterLoss;
         // Behind a stated length, the next packet may have begun in what was lost.
-        if (step == Continuity::Step::AfterLoss && !channel.videoHeader.isUnbounded()) {
-            channel.continuesVideo = false;
-        }
+        if (isAfterLoss && !channel.videoHeader.isUnbounded()) channel.continuesVideo = false;
         if (packet.hasPayload() && packet.startsUnit() && !isRepeated) {
             assembly.reset();
             channel.unitOffset = _state.baseOffset;
