@@ -76,9 +76,10 @@ bool Receiver::bind(Socket& socket, const std::string& address, unsigned short p
     if (!socket.create(Socket::TYPE_UDP)) return false;
     socket.setReceiveBufferSize(static_cast<int>(_socketBufferLength));
     socket.setReuseAddress(Socket::isMulticast(address));
-    if (address.empty()) return socket.bind(port);
-    if (!socket.bind(address, port) && !socket.bind(port)) return false;
-    socket.setIPAddMembership(address, _networkInterface);
+    if ((address.empty() || !socket.bind(address, port)) && !socket.bind(port)) return false;
+    // Another receiver has been refused by now; a sender may share the port.
+    socket.setReuseAddress(true);
+    if (!address.empty()) socket.setIPAddMembership(address, _networkInterface);
     return true;
 }
 

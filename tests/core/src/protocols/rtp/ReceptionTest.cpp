@@ -66,11 +66,14 @@ TEST(Receiver, GivesOutWhatItHoldsAfterASilence) {
     EXPECT_EQ(received.back().number, 13);
 }
 
-TEST(Receiver, SharesItsPortOnlyWithOthersOfItsGroup) {
+TEST(Receiver, SharesItsPortOnlyWithSendersAndOthersOfItsGroup) {
     Receiver receiver, other;
     openOnLoopback(receiver);
     other.initialize();
     const unsigned short port = receiver.getRTPPort();
+    Sender sender;
+    EXPECT_TRUE(sender.open(kLoopback, freePort(SOCK_DGRAM), 0, port, 0, 0));
+    EXPECT_FALSE(other.open(port, 0));
     EXPECT_FALSE(other.open(kLoopback, port, 0));
     for (Receiver* member : {&receiver, &other}) {
         member->setNetworkInterface(kLoopback);
