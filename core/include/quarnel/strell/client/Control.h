@@ -35,8 +35,8 @@ protected:
     ClientConduit* getConduit() const { return _conduit; }
 
     /// True when the command was sent; its reply tells the outcome. The command and its reply are
-    /// borrowed until it is answered or cancelled. The end of the connection, a time-out and
-    /// detaching all answer it as failed. Only an application's thread may `wait`.
+    /// borrowed until it is answered or cancelled. The end of the connection and detaching answer
+    /// it as failed; its work may take any time. Only an application's thread may `wait`.
     bool sendCommand(Command& command, bool wait);
     /// Gets each command that was sent without waiting, on the thread that completed it. That
     /// may be the one that reads the replies, so nothing here may wait for the server.

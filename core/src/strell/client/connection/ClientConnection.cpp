@@ -63,9 +63,11 @@ bool ClientConnection::route(Command& command, const std::string& serviceID,
                              Exchange::Completion completed) {
     const std::lock_guard lock(_routeMutex);
     _client.setCommandNumber(command);
+    // A service's own work may take any time.
+    const bool isTimed = command.getClassification() == Command::INTERNAL;
     return _sender.addOutstandingCommand(
         std::make_shared<Exchange>(command, serviceID, std::move(completed)),
-        Clock::now() + _commandTimeout);
+        isTimed ? Clock::now() + _commandTimeout : Clock::time_point::max());
 }
 
 }  // namespace quarnel::strell

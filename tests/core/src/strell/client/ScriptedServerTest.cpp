@@ -409,16 +409,21 @@ TEST_F(ScriptedServer, AnUnansweredKeepAliveEndsTheConnection) {
     EXPECT_TRUE(events.sees(Event::SERVER_CONNECTION_LOST));
 }
 
-TEST_F(ScriptedServer, AnUnansweredCommandTimesOut) {
+TEST_F(ScriptedServer, AnUnansweredCommandTimesOutUnlessAServiceWorksOnIt) {
     startServer("ignore");
     ClientConnection connection(client, std::chrono::milliseconds(100));
     ASSERT_EQ(connection.open("127.0.0.1", port, 0), "");
+    TextCommand work(1, Command::MEDIA_PROCESSOR, "");
+    std::atomic<bool> isOver = false;
+    ASSERT_TRUE(connection.route(work.command, "", [&](Exchange&) { isOver = true; }));
     Request request(Command::KEEP_ALIVE);
     Command command = request.makeCommand(Command::SERVER);
     EXPECT_FALSE(request.send(command, [&](Command& routed, Exchange::Completion completed) {
         return connection.route(routed, "", completed);
     }));
+    EXPECT_FALSE(isOver);
     connection.close();
+    EXPECT_TRUE(isOver);
 }
 
 /// Answers a client's first command with given bytes, and hangs up.

@@ -340,6 +340,7 @@ def keep_alive(peer):
 
 
 def ignore(peer):
+    peer.read(1, kind=EXTERNAL, to=5)
     peer.read(47)
     peer.farewell()
 
