@@ -13,7 +13,7 @@ namespace quarnel::strell {
 /// Reads the commands of a blocking connection, each up to a limit.
 class CommandReader : private Deserializer {
 public:
-    static constexpr std::size_t MAXIMUM_COMMAND_LENGTH = 4 << 20;
+    static constexpr std::size_t MAXIMUM_COMMAND_LENGTH = 16 << 20;
 
     explicit CommandReader(Socket& socket) : _socket(socket) {}
 

@@ -190,6 +190,14 @@ TEST_F(WithServer, AHandlerMayAnnotateWhatItIsGiven) {
     EXPECT_THAT(history(archive), ElementsAre(std::pair(0, 440'000)));
 }
 
+TEST_F(WithServer, AnAnnotationMayHaveMegabytes) {
+    const ArchiveInformation archive = archiveFrom(0);
+    ASSERT_TRUE(conduit.acquireArchive(archive, TCP, 16384, false, 0));
+    ASSERT_TRUE(SampleAnnotationUtilities::setText(&note, std::string(15'000'000, 'a')));
+    EXPECT_TRUE(conduit.create(&note, 1000, ""));
+    EXPECT_EQ(history(archive).size(), 1u);
+}
+
 TEST_F(WithServer, AFullBufferIsNotTheEndOfTheMedia) {
     viewer.media.limit = 1000;
     ASSERT_TRUE(conduit.acquireArchive(archiveFrom(440'000), TCP, 2000, false, 0));

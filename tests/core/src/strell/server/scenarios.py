@@ -372,11 +372,11 @@ def refused_commands(recorded, conduit, channel):
 def refuses_broken_streams():
     header = u32(47, 0, 0, SERVER, 0, 0, 0) + b"\1"
     for stream in [header + u32(0xFFFFFFFF, 0, 0, 0, 0, 1), header + u32(256, 0, 0, 0, 0, 0xFFFFFFFF),
-                   header + u32(256, 0, 300, 9, 0, 1), header + u32(1, 0, 0, 0, 1, 5 << 20),
+                   header + u32(256, 0, 300, 9, 0, 1), header + u32(1, 0, 0, 0, 1, 17 << 20),
                    command(1, kind=EXTERNAL, to=4) + u32(0xFFFFFFFF)]:
         with connect(port) as end:
             try:
-                end.sendall(stream + bytes(5 << 20))
+                end.sendall(stream + bytes(17 << 20))
                 assert end.recv(1) == b""
             except ConnectionError:
                 pass
