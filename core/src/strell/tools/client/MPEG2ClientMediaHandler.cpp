@@ -15,6 +15,8 @@ namespace quarnel::strell::tools {
 namespace {
 
 constexpr unsigned int kBufferLength = 524688;
+/// In pictures. Video without key frames is whole after one, though not every decoder says so.
+constexpr unsigned int kLongestRefresh = 50;
 constexpr char kVideoFailure[] = "The video decoder failed to initialize.";
 constexpr char kAudioFailure[] = "The audio decoder failed to initialize.";
 
@@ -117,7 +119,7 @@ void MPEG2ClientMediaHandler::restart(MediaSource::DirectionEnum direction) {
     _imagePTS.reset();
     *_periodMeter = {};
     _pictures.reset();
-    _mayPassOver = 300;
+    _mayPassOver = kLongestRefresh;
     resetDemultiplexers();
     if (_videoDecoder) restartDecoder(*_videoDecoder, direction);
 }

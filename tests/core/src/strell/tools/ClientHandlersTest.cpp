@@ -118,6 +118,18 @@ TYPED_TEST(ClientHandler, BeginsWithAWholePicture) {
     EXPECT_EQ(viewer.pictures, 28 - 5);
 }
 
+TEST(TransportClientHandler, ShowsVideoThatIsNeverCalledWhole) {
+    struct : codecs::mpeg2::VideoDecoder {
+        bool frameHasErrors() const override { return true; }
+    } decoder;
+    Viewer<MPEG2TSClientMediaHandler> viewer;
+    viewer.initialize();
+    viewer.setVideoDecoder(&decoder);
+    viewer.mediaSourceSet(false);
+    play(viewer, Clip({.video = "mpeg2video", .frames = 75}).bytes());
+    EXPECT_EQ(viewer.pictures, 75 - 50);
+}
+
 TEST(TransportClientHandler, ShowsPicturesInOrderAfterLostPackets) {
     Bytes stream = Clip({.video = "mpeg2video", .frames = 150, .bFrames = 2}).bytes();
     for (const std::size_t packet : {400, 200}) {
