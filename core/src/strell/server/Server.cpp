@@ -207,7 +207,8 @@ bool Server::getDiskInformation(std::string& path, unsigned long long& total,
     const ArchiveManager* manager = getArchiveManager();
     if (!manager) return kServerLog.fail(kMethod, "The ArchiveManager is NULL");
     path = manager->getArchivesHome();
-    return FileUtilities::getDiskStatistics(path, total, used, free) ||
+    // An empty home is the working directory.
+    return FileUtilities::getDiskStatistics(path.empty() ? "." : path, total, used, free) ||
            kServerLog.fail(kMethod, "Failed to get disk statistics for " + path + ".");
 }
 

@@ -26,7 +26,9 @@ public:
     virtual ~ArchiveManager();
 
     /// Creates `archivesHome` and proves that it and the table, which must exist, can be used.
-    /// `dataSource` is borrowed and must outlive the manager.
+    /// The archives' file names begin with it as it stands, so a relative one stands for another
+    /// folder when the working directory changes. `dataSource` is borrowed and must outlive the
+    /// manager.
     virtual bool initialize(const std::string& archivesHome, DataSource* dataSource,
                             const std::string& tableName, ArchiveID::TypeEnum archiveIDType);
 

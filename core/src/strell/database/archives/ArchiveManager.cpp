@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdio>
 #include <ctime>
-#include <filesystem>
 
 #include "core/src/strell/database/StoreConnection.h"
 #include "core/src/strell/database/archives/PendingCuts.h"
@@ -63,9 +62,7 @@ bool ArchiveManager::initialize(const std::string& archivesHome, DataSource* dat
                                 const std::string& tableName, ArchiveID::TypeEnum archiveIDType) {
     std::unique_lock lock(_mutex);
     _connection.reset();
-    std::error_code ignored;  // An absolute path does without the working directory.
-    // Archives must be found when another server starts elsewhere.
-    _archivesHome = withoutTrailingSeparator(std::filesystem::current_path(ignored) / archivesHome);
+    _archivesHome = withoutTrailingSeparator(archivesHome);
     _tableName = tableName;
     _archiveIDType = archiveIDType;
 

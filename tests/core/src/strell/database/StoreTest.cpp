@@ -151,12 +151,13 @@ INSTANTIATE_TEST_SUITE_P(, Store, testing::Values(Dbms::SQLite, Dbms::PostgreSQL
 
 TEST_P(Store, ArchivesAreNamedApartDescribedAndRemoved) {
     TestDatabase keyed(GetParam(), ArchiveID::UUID_ID);
-    TestStore other(keyed, std::filesystem::relative(home / "new/"), ArchiveID::UUID_ID);
+    const std::string relativeHome = std::filesystem::relative(home / "new");
+    TestStore other(keyed, relativeHome + '/', ArchiveID::UUID_ID);
     ArchiveManager& archives = other.archives;
     ArchiveInformation first({}, "", "test", "", 0), second = first;
     ASSERT_TRUE(archives.newArchive(first, ".ts", archives.getArchivesHome(), false));
     ASSERT_TRUE(archives.newArchive(second, ".ts", archives.getArchivesHome(), false));
-    EXPECT_TRUE(std::filesystem::path(first.getFilename()).is_absolute());
+    EXPECT_TRUE(first.getFilename().starts_with(relativeHome + "/test-"));
     EXPECT_NE(first.getFilename(), second.getFilename());
     EXPECT_FALSE(archives.getArchive(first.getID(), first)) << "it has no file yet";
 
