@@ -51,8 +51,12 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
     return condition;
 }
 
-bool removeRows(const std::function<Rows(const std::string& sql, const Values& values)>& execute,
-                const std::string& table, const ArchiveID& archiveID,
+void addActionNumbers(const Execute& execute, const std::string& table) {
+    if (execute("SELECT ACTION_NUMBER FROM " + table + " WHERE 1 = 0", {})) return;
+    execute("ALTER TABLE " + table + " ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0", {});
+}
+
+bool removeRows(const Execute& execute, const std::string& table, const ArchiveID& archiveID,
                 const std::vector<unsigned int>& numbers) {
     for (auto begin = numbers.begin(); begin != numbers.end();) {
         const auto end = begin + std::min(kPortion, numbers.end() - begin);

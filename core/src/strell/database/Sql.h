@@ -84,9 +84,13 @@ Condition whereAnnotation(DataSource& dataSource, const ArchiveID& archiveID,
 Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
                       const AnnotationAction& action, unsigned long long offset);
 
+using Execute = std::function<Rows(const std::string& sql, const Values& values)>;
+
+/// Gives a table the column ACTION_NUMBER where it lacks it; rows that are there get 0.
+void addActionNumbers(const Execute& execute, const std::string& table);
+
 /// Deletes an archive's rows by their action numbers, many at a time.
-bool removeRows(const std::function<Rows(const std::string& sql, const Values& values)>& execute,
-                const std::string& table, const ArchiveID& archiveID,
+bool removeRows(const Execute& execute, const std::string& table, const ArchiveID& archiveID,
                 const std::vector<unsigned int>& numbers);
 
 /// Moves an archive's rows back, but not below 0; the values are those of `shiftValues`.

@@ -37,6 +37,7 @@ protected:
                  unsigned int connectionNumber) override;
     void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
                    unsigned int connectionNumber) override;
+    void completeTables(unsigned int connectionNumber) override;
 
 private:
     struct Format;

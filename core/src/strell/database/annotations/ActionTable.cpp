@@ -64,6 +64,10 @@ std::vector<std::string> ActionTable::columns() const {
             "SOURCE"};
 }
 
+void ActionTable::addNumbers() {
+    addActionNumbers(std::bind_front(&StoreConnection::execute, &_connection), _name);
+}
+
 std::optional<long long> ActionTable::highest(const std::string& column,
                                               const ArchiveID& archiveID) {
     const Rows rows = _connection.execute(

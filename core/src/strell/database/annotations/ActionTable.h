@@ -22,6 +22,9 @@ public:
 
     StoreConnection& connection() { return _connection; }
 
+    /// For a table that was made without them.
+    void addNumbers();
+
     std::optional<unsigned int> nextAnnotationID(const ArchiveID& archiveID);
     /// 0 for an archive without actions.
     std::optional<unsigned long long> lastOffset(const ArchiveID& archiveID);

@@ -51,6 +51,7 @@ bool AnnotationActionArchive::initialize(const ArchiveID& archiveID, unsigned in
     // With a connection of its own, a long history holds up nobody else.
     ActionTable table(_table->connection().dataSource(), _tableName);
     if (!table.connection().connect()) return kLog.fail("Unable to connect to the data source.");
+    table.addNumbers();
     const auto next = table.nextAnnotationID(archiveID);
     if (!next) return kLog.fail("Failed to get next annotation action number.");
     auto stored = table.selectAll(archiveID, _isResting);
@@ -69,6 +70,7 @@ bool AnnotationActionArchive::initialize(const ArchiveID& archiveID, unsigned in
 bool AnnotationActionArchive::loadPayloads(ActionTable& table, const ArchiveID& archiveID,
                                            std::vector<AnnotationAction::Owner>& actions,
                                            AnnotationPayloadArchive& payloadArchive) {
+    payloadArchive.completeTables(table.connection().number());
     std::vector<AnnotationAction*> unread;
     for (const AnnotationAction::Owner& action : actions) {
         action->getAnnotation()->setPayload(new Buffer);

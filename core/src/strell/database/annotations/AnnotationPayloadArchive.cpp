@@ -58,4 +58,6 @@ void AnnotationPayloadArchive::readAll(std::list<AnnotationAction*>&, const Arch
 void AnnotationPayloadArchive::removeAll(std::list<AnnotationAction*>&, const ArchiveID&,
                                          unsigned int) {}
 
+void AnnotationPayloadArchive::completeTables(unsigned int) {}
+
 }  // namespace quarnel::strell

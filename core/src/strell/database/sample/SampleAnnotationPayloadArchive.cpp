@@ -34,9 +34,14 @@ std::optional<Values> binaryToColumns(Annotation* annotation) {
 
 bool binaryFromColumns(ResultSet& row, Annotation* annotation) {
     std::string base64;
+    if (!row.getString(0, base64)) {  // The column may have a binary type.
+        std::vector<unsigned char> stored;
+        bool isNull = false;
+        if (!row.getBinary(stored, isNull, 0) || isNull) return false;
+        base64.assign(stored.begin(), stored.end());
+    }
     Buffer data;
-    return row.getString(0, base64) &&
-           (base64.empty() || ConversionUtilities::convertBase64ToBinary(data, base64)) &&
+    return (base64.empty() || ConversionUtilities::convertBase64ToBinary(data, base64)) &&
            Payloads::setBinary(annotation, data);
 }
 
@@ -247,6 +252,16 @@ void SampleAnnotationPayloadArchive::removeAll(std::list<AnnotationAction*>& act
             if (isMeant(action)) numbers.push_back(action->getNumber());
         }
         if (removeRows(execute, kind.table, archiveID, numbers)) actions.remove_if(isMeant);
+    }
+}
+
+void SampleAnnotationPayloadArchive::completeTables(unsigned int connectionNumber) {
+    if (!_dataSource) return;
+    const auto execute = [&](const std::string& sql, const Values& values) {
+        return run(*_dataSource, connectionNumber, sql, values);
+    };
+    for (const Kind& kind : _kinds) {
+        if (isPlainIdentifier(kind.table)) addActionNumbers(execute, kind.table);
     }
 }
 

@@ -5,12 +5,8 @@
 -- Archives have numbers here. For ArchiveID::UUID_ID, give the type CHAR(36) to every column that
 -- is marked "archive key". Unsigned 32-bit values lie in INTEGER columns with the same bits.
 --
--- Annotation tables that lack the column ACTION_NUMBER need it first:
---
---     ALTER TABLE AnnotationAction ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0;
---     ALTER TABLE AnnotationBinary ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0;
---     ALTER TABLE AnnotationText ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0;
---     ALTER TABLE AnnotationSymbol ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0;
+-- Annotation tables that lack the column ACTION_NUMBER get it when the server first uses them. Run
+-- this again then, for their indexes.
 
 -- With a write-ahead log, a slow query holds up no writer. The file remembers this mode.
 PRAGMA journal_mode = WAL;

@@ -444,7 +444,7 @@ TEST_P(Store, AnnotationsLiveAcrossADropAlsoWithAPlainPayloadStore) {
     }
 }
 
-TEST_P(Store, TablesWithoutActionNumbersCanGetThem) {
+TEST_P(Store, TablesWithoutActionNumbersGetThem) {
     for (Offset offset = 1; offset < 100; ++offset) act(offset, Action::CREATE);
     for (int edit = 0; edit < 12; ++edit) act(100, Action::MODIFY);  // Where the first slice ends.
     for (Offset offset = 101; offset < 200; ++offset) act(offset, Action::EventEnum(random() % 4));
@@ -459,17 +459,6 @@ TEST_P(Store, TablesWithoutActionNumbersCanGetThem) {
                        "; ALTER TABLE Old RENAME TO " + table);
     }
     restart();
-    EXPECT_FALSE(store->annotations.refreshAnnotationActions(id));
-
-    // As the head of the script says.
-    const bool isSQLite = GetParam() == Dbms::SQLite;
-    const std::string script = readText(sourcePath("core/src/strell/database/schema/") +
-                                        (isSQLite ? "sqlite.sql" : "postgresql.sql"));
-    std::istringstream lines(script);
-    for (std::string line; std::getline(lines, line);) {
-        if (line.starts_with("--     ALTER TABLE")) database.shell(line.substr(2));
-    }
-    if (isSQLite) database.shell(script);
     expectModel();
 
     const Bytes slice(100);
@@ -482,6 +471,28 @@ TEST_P(Store, TablesWithoutActionNumbersCanGetThem) {
         restart();
         expectModel(end);
     }
+}
+
+TEST_P(Store, PayloadsMayLieInABinaryColumn) {
+    actAtRandom(30);
+    if (GetParam() == Dbms::PostgreSQL) {
+        database.shell(
+            "ALTER TABLE AnnotationBinary ALTER BINARY_DATA TYPE BYTEA "
+            "USING convert_to(BINARY_DATA, 'UTF8')");
+    } else {
+        database.shell(
+            "ALTER TABLE AnnotationBinary RENAME TO Old;"
+            "CREATE TABLE AnnotationBinary (ARCHIVE_ID INTEGER, ACTION_NUMBER INTEGER,"
+            " OFFSET BIGINT, ANNOTATION_ID INTEGER, BINARY_DATA BLOB);"
+            "INSERT INTO AnnotationBinary SELECT ARCHIVE_ID, ACTION_NUMBER, OFFSET, ANNOTATION_ID,"
+            " CASE WHEN ANNOTATION_ID % 2 THEN CAST(BINARY_DATA AS BLOB) ELSE BINARY_DATA END"
+            " FROM Old");
+    }
+    restart();
+    expectModel();
+    actAtRandom(30);
+    restart();
+    expectModel();
 }
 
 TEST_P(Store, OnlyAnActionWhosePayloadIsGoneIsDeleted) {
