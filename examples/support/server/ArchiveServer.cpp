@@ -2,15 +2,19 @@
 
 #include <quarnel/strell/server/Schema.h>
 
+#include <fstream>
 #include <limits>
 #include <sstream>
 
 #include "Tables.h"
 
 ArchiveServer::ArchiveServer(const std::string& home) {
+    const std::string file = home + "/archives.db";
+    attempt(file.find(';') == std::string::npos, "open " + file + ": its path has a ';' in it");
+    // SQLite would create it for its owner alone to write, whatever the umask.
+    std::ofstream(file, std::ios::app);
     // For PostgreSQL, only this string changes: see docs/media-server.md.
-    attempt(_database.initialize("Driver=SQLite3;Database=" + home + "/archives.db", false),
-            "open the database");
+    attempt(_database.initialize("Driver=SQLite3;Database=" + file, false), "open the database");
     createTables();
     attempt(_archives.initialize(home + "/archives", &_database, "Archive",
                                  strell::ArchiveID::NUMERIC_ID),
@@ -43,15 +47,20 @@ unsigned short ArchiveServer::start(strell::Schema& schema, const std::string& a
 void ArchiveServer::createTables() {
     unsigned int connection = 0;
     attempt(_database.connect(connection), "connect to the database");
+    const auto execute = [&](const std::string& statement) {
+        quarnel::ResultSet* result = _database.execute(connection, statement);
+        return _database.deallocate(result);  // False where there is none.
+    };
     std::istringstream script(kTables);
     std::string statement;
     for (std::string line; std::getline(script, line);) {
         statement += line.substr(0, line.find("--"));
         if (!statement.ends_with(';')) continue;
-        quarnel::ResultSet* result = _database.execute(connection, statement);
-        attempt(result != nullptr, "create the tables");
-        _database.deallocate(result);
+        // Tables from elsewhere may lack a column of an index until they have been used.
+        attempt(execute(statement) || statement.starts_with("CREATE INDEX"), "create the tables");
         statement.clear();
     }
+    // SQLite also opens what may only be read.
+    attempt(execute("DELETE FROM Archive WHERE 1 = 0"), "write to the database");
     _database.disconnect(connection);
 }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "examples/media_server/VideoSchema.h"
 #include "examples/support/server/ArchiveServer.h"
@@ -88,13 +89,30 @@ TEST_F(MediaServer, KeepsARecordingAndItsAnnotationAcrossAKill) {
     EXPECT_THAT(readText(folder / "home/server.log"), HasSubstr("Server stopped."));
 }
 
+TEST_F(MediaServer, LeavesItsDatabaseToTheGroupWhenTheUmaskDoes) {
+    Process server({"sh", "-c", "umask 002; exec \"$0\" \"$1\" 0", buildPath("bin/media_server"),
+                    folder / "home"});
+    server.readLine();
+    for (const char* file : {"home/archives.db", "home/archives.db-wal"}) {
+        const auto permissions = std::filesystem::status(folder / file).permissions();
+        EXPECT_EQ(permissions, std::filesystem::perms{0664}) << file;
+    }
+}
+
 TEST_F(MediaServer, StartsOnNoFolderOrPortOfAnother) {
     const std::string program = buildPath("bin/media_server");
+    Process frozen({program, folder / "frozen", "0"});
+    frozen.readLine();
+    frozen.signal();
+    frozen.wait();
+    std::fstream(folder / "frozen/archives.db").seekp(18).put(3);  // A format that it only reads.
     Process server({program, folder / "home", "0"});
     const std::string port = words(server.readLine()).back();
     for (const auto& [home, wanted, complaint] :
          {std::tuple("home", std::string("0"), "another server uses " + folder / "home/archives"),
-          {"other", port, "cannot listen on 127.0.0.1:" + port}}) {
+          {"other", port, "cannot listen on 127.0.0.1:" + port},
+          {"frozen", "0", "cannot write to the database"},
+          {"one;two", "0", "its path has a ';' in it"}}) {
         const ProcessResult second = Process({program, folder / home, wanted}).wait();
         EXPECT_EQ(second.status, 1);
         EXPECT_THAT(second.errors, HasSubstr(complaint));
