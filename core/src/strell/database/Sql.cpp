@@ -51,9 +51,10 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
     return condition;
 }
 
-void addActionNumbers(const Execute& execute, const std::string& table) {
-    if (execute("SELECT ACTION_NUMBER FROM " + table + " WHERE 1 = 0", {})) return;
-    execute("ALTER TABLE " + table + " ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0", {});
+bool addActionNumbers(const Execute& execute, const std::string& table) {
+    return !execute("SELECT ACTION_NUMBER FROM " + table + " WHERE 1 = 0", {}) &&
+           execute("ALTER TABLE " + table + " ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0",
+                   {});
 }
 
 bool removeRows(const Execute& execute, const std::string& table, const ArchiveID& archiveID,

@@ -86,8 +86,9 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
 
 using Execute = std::function<Rows(const std::string& sql, const Values& values)>;
 
-/// Gives a table the column ACTION_NUMBER where it lacks it; rows that are there get 0.
-void addActionNumbers(const Execute& execute, const std::string& table);
+/// Gives a table that lacks it the column ACTION_NUMBER, with 0 in its rows. True when it has done
+/// so.
+bool addActionNumbers(const Execute& execute, const std::string& table);
 
 /// Deletes an archive's rows by their action numbers, many at a time.
 bool removeRows(const Execute& execute, const std::string& table, const ArchiveID& archiveID,

@@ -67,9 +67,6 @@ protected:
     /// Likewise with `remove`.
     virtual void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
                            unsigned int connectionNumber);
-    /// Adds what the store needs and older tables lack. Called before each archive is loaded, under
-    /// no lock.
-    virtual void completeTables(unsigned int connectionNumber);
 
     DataSource* _dataSource;
 };

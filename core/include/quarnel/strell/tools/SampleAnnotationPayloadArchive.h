@@ -37,7 +37,6 @@ protected:
                  unsigned int connectionNumber) override;
     void removeAll(std::list<AnnotationAction*>& actions, const ArchiveID& archiveID,
                    unsigned int connectionNumber) override;
-    void completeTables(unsigned int connectionNumber) override;
 
 private:
     struct Format;

@@ -70,7 +70,6 @@ bool AnnotationActionArchive::initialize(const ArchiveID& archiveID, unsigned in
 bool AnnotationActionArchive::loadPayloads(ActionTable& table, const ArchiveID& archiveID,
                                            std::vector<AnnotationAction::Owner>& actions,
                                            AnnotationPayloadArchive& payloadArchive) {
-    payloadArchive.completeTables(table.connection().number());
     std::vector<AnnotationAction*> unread;
     for (const AnnotationAction::Owner& action : actions) {
         action->getAnnotation()->setPayload(new Buffer);

@@ -58,6 +58,4 @@ void AnnotationPayloadArchive::readAll(std::list<AnnotationAction*>&, const Arch
 void AnnotationPayloadArchive::removeAll(std::list<AnnotationAction*>&, const ArchiveID&,
                                          unsigned int) {}
 
-void AnnotationPayloadArchive::completeTables(unsigned int) {}
-
 }  // namespace quarnel::strell

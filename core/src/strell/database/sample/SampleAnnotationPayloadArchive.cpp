@@ -22,6 +22,22 @@ namespace {
 
 using Payloads = SampleAnnotationUtilities;
 
+/// Runs a statement of `store`, whose tables get action numbers if they were made without them.
+Rows runFor(SampleAnnotationPayloadArchive& store, DataSource& dataSource,
+            unsigned int connectionNumber, const std::string& sql, const Values& values) {
+    const auto execute = [&](const std::string& statement, const Values& bound) {
+        return run(dataSource, connectionNumber, statement, bound);
+    };
+    if (Rows rows = execute(sql, values)) return rows;
+    std::list<std::string> tables;
+    store.getTables(tables);
+    // All at once: a later statement may belong to a transaction, which its failure would end.
+    const auto added = std::ranges::count_if(tables, [&](const std::string& table) {
+        return isPlainIdentifier(table) && addActionNumbers(execute, table);
+    });
+    return added > 0 ? execute(sql, values) : nullptr;
+}
+
 std::optional<Values> binaryToColumns(Annotation* annotation) {
     Buffer data;
     std::string base64;
@@ -102,9 +118,10 @@ bool SampleAnnotationPayloadArchive::read(AnnotationAction* action, const Archiv
     if (!kind) return false;
     const Condition where = whereAction(*_dataSource, archiveID, *action, action->getOffset());
     const auto select = [&](const Kind& from) {
-        return run(*_dataSource, connectionNumber,
-                   "SELECT " + join(from.format->columns, ", ") + " FROM " + from.table + where.sql,
-                   where.values);
+        return runFor(
+            *this, *_dataSource, connectionNumber,
+            "SELECT " + join(from.format->columns, ", ") + " FROM " + from.table + where.sql,
+            where.values);
     };
     if (const Rows rows = select(*kind); !rows || !rows->isEmpty()) {
         return rows && kind->format->fromColumns(*rows, action->getAnnotation());
@@ -134,11 +151,11 @@ bool SampleAnnotationPayloadArchive::insert(AnnotationAction* action, const Arch
         Values{toValue(archiveID), toValue(action->getOffset()),
                toValue(action->getAnnotation()->getID()), toValue(action->getNumber())} +
         *payload;
-    return run(*_dataSource, connectionNumber,
-               "INSERT INTO " + kind->table + " (ARCHIVE_ID, " + offsetColumn(*_dataSource) +
-                   ", ANNOTATION_ID, ACTION_NUMBER, " + join(kind->format->columns, ", ") +
-                   ") VALUES (" + join(std::vector<std::string>(values.size(), "?"), ", ") + ')',
-               values) != nullptr;
+    return runFor(*this, *_dataSource, connectionNumber,
+                  "INSERT INTO " + kind->table + " (ARCHIVE_ID, " + offsetColumn(*_dataSource) +
+                      ", ANNOTATION_ID, ACTION_NUMBER, " + join(kind->format->columns, ", ") +
+                      ") VALUES (" + join(std::vector<std::string>(values.size(), "?"), ", ") + ')',
+                  values) != nullptr;
 }
 
 bool SampleAnnotationPayloadArchive::remove(AnnotationAction* action, const ArchiveID& archiveID,
@@ -146,8 +163,8 @@ bool SampleAnnotationPayloadArchive::remove(AnnotationAction* action, const Arch
     const Kind* kind = kindOf(action);
     if (!kind) return false;
     const Condition where = whereAction(*_dataSource, archiveID, *action, action->getOffset());
-    return run(*_dataSource, connectionNumber, "DELETE FROM " + kind->table + where.sql,
-               where.values) != nullptr;
+    return runFor(*this, *_dataSource, connectionNumber, "DELETE FROM " + kind->table + where.sql,
+                  where.values) != nullptr;
 }
 
 bool SampleAnnotationPayloadArchive::adjust(const ArchiveID& archiveID, unsigned long long amount,
@@ -170,7 +187,8 @@ bool SampleAnnotationPayloadArchive::update(AnnotationAction* action, const Arch
     if (!payload) return false;
     const Condition where = whereAction(*_dataSource, archiveID, *action, previousOffset);
     const auto execute = [&](const std::string& sql, const Values& values = {}) {
-        return run(*_dataSource, connectionNumber, sql + where.sql, values + where.values);
+        return runFor(*this, *_dataSource, connectionNumber, sql + where.sql,
+                      values + where.values);
     };
 
     // When the annotation's type has changed, so has its table.
@@ -194,8 +212,8 @@ AnnotationPayloadArchive::PresenceEnum SampleAnnotationPayloadArchive::find(
     const Kind* kind = kindOf(&action);
     if (!kind) return AnnotationPayloadArchive::find(action, archiveID, connectionNumber);
     const Condition where = whereAction(*_dataSource, archiveID, action, action.getOffset());
-    const Rows rows = run(*_dataSource, connectionNumber,
-                          "SELECT ANNOTATION_ID FROM " + kind->table + where.sql, where.values);
+    const Rows rows = runFor(*this, *_dataSource, connectionNumber,
+                             "SELECT ANNOTATION_ID FROM " + kind->table + where.sql, where.values);
     if (!rows) return UNREACHABLE;
     return rows->isEmpty() ? ABSENT : PRESENT;
 }
@@ -228,8 +246,8 @@ void SampleAnnotationPayloadArchive::readAll(std::list<AnnotationAction*>& actio
             }
             return true;
         };
-        const Rows rows = run(
-            *_dataSource, connectionNumber,
+        const Rows rows = runFor(
+            *this, *_dataSource, connectionNumber,
             "SELECT " + join(kind.format->columns, ", ") + ", ACTION_NUMBER, ANNOTATION_ID FROM " +
                 kind.table + " WHERE ARCHIVE_ID = ? AND ACTION_NUMBER BETWEEN ? AND ?",
             {toValue(archiveID), toValue(unread.begin()->first), toValue(unread.rbegin()->first)});
@@ -252,16 +270,6 @@ void SampleAnnotationPayloadArchive::removeAll(std::list<AnnotationAction*>& act
             if (isMeant(action)) numbers.push_back(action->getNumber());
         }
         if (removeRows(execute, kind.table, archiveID, numbers)) actions.remove_if(isMeant);
-    }
-}
-
-void SampleAnnotationPayloadArchive::completeTables(unsigned int connectionNumber) {
-    if (!_dataSource) return;
-    const auto execute = [&](const std::string& sql, const Values& values) {
-        return run(*_dataSource, connectionNumber, sql, values);
-    };
-    for (const Kind& kind : _kinds) {
-        if (isPlainIdentifier(kind.table)) addActionNumbers(execute, kind.table);
     }
 }
 
