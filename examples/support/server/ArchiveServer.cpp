@@ -56,11 +56,11 @@ void ArchiveServer::createTables() {
     for (std::string line; std::getline(script, line);) {
         statement += line.substr(0, line.find("--"));
         if (!statement.ends_with(';')) continue;
-        // Tables from elsewhere may lack a column of an index until they have been used.
+        // An index only saves time, and may need a column that older tables get on their first use.
         attempt(execute(statement) || statement.starts_with("CREATE INDEX"), "create the tables");
         statement.clear();
     }
-    // SQLite also opens what may only be read.
+    // SQLite also opens what it can only read.
     attempt(execute("DELETE FROM Archive WHERE 1 = 0"), "write to the database");
     _database.disconnect(connection);
 }

@@ -105,7 +105,7 @@ TEST_F(MediaServer, StartsOnNoFolderOrPortOfAnother) {
     frozen.readLine();
     frozen.signal();
     frozen.wait();
-    std::fstream(folder / "frozen/archives.db").seekp(18).put(3);  // A format that it only reads.
+    std::fstream(folder / "frozen/archives.db").seekp(18).put(3);  // So SQLite only reads it.
     Process server({program, folder / "home", "0"});
     const std::string port = words(server.readLine()).back();
     for (const auto& [home, wanted, complaint] :

@@ -25,6 +25,7 @@ bool ServerCore::start(std::optional<unsigned short> port) {
 
     const ArchiveManager* manager = archiveManager;
     const std::string archives = manager ? manager->getArchivesHome() : "";
+    // An empty home is the working directory.
     Claim folder = claimFolder(manager && archives.empty() ? "." : archives);
     if (!folder) {
         return kServerLog.fail("start", "Another server uses the archives in " + archives + '.');
