@@ -86,8 +86,7 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
 
 using Execute = std::function<Rows(const std::string& sql, const Values& values)>;
 
-/// Gives a table that lacks it the column ACTION_NUMBER, with 0 in its rows. True when it has done
-/// so.
+/// Gives a table the column ACTION_NUMBER, 0 in each row. True when it lacked that and has it now.
 bool addActionNumbers(const Execute& execute, const std::string& table);
 
 /// Deletes an archive's rows by their action numbers, many at a time.
