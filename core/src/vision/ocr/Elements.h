@@ -3,6 +3,8 @@
 #include <concepts>
 #include <cstdint>
 #include <limits>
+#include <list>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -30,6 +32,14 @@ inline bool findElement(ConfigurationFileElement& child, const ConfigurationFile
         return true;
     }
     return false;
+}
+
+/// What callers see of a list that owns its elements.
+template <class Element>
+std::list<Element*> borrow(const std::list<std::unique_ptr<Element>>& owners) {
+    std::list<Element*> elements;
+    for (const auto& owner : owners) elements.push_back(owner.get());
+    return elements;
 }
 
 /// Reads a decimal number that is the whole text, and otherwise changes nothing. For an unsigned

@@ -75,7 +75,7 @@ bool Item::isTextBright() const {
     return _layout->text.isBright;
 }
 
-const std::list<std::unique_ptr<Subitem>>& Item::getSubitems() const {
+const std::list<Subitem*>& Item::getSubitems() const {
     return _subitems;
 }
 
@@ -106,8 +106,8 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
     return checks::guarded([&] {
         const Subitem* const shown = _layout->field ? findShown(frame) : nullptr;
         std::list<std::string> texts;
-        for (const auto& subitem : _subitems) {
-            if (_layout->field && subitem.get() != shown) continue;
+        for (Subitem* const subitem : _subitems) {
+            if (_layout->field && subitem != shown) continue;
             texts.push_back(
                 subitem->recognize(frame, _layout->text, lastTexts, replaceFailedCharacters));
         }
@@ -120,8 +120,8 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
 /// characters to it.
 const Subitem* Item::findShown(const Image& frame) const {
     const auto find = [&](unsigned int length, auto isRight) -> const Subitem* {
-        for (const auto& subitem : _subitems) {
-            if (subitem->getLength() == length && isRight(*subitem)) return subitem.get();
+        for (const Subitem* const subitem : _subitems) {
+            if (subitem->getLength() == length && isRight(*subitem)) return subitem;
         }
         return nullptr;
     };

@@ -16,7 +16,7 @@ bool Subitem::getAttribute(std::string& value, const std::string& name) const {
 std::string Subitem::recognize(const Image& frame, const TextPixels& text,
                                Character::LastTexts& lastTexts, bool replaceFailed) {
     std::string result;
-    for (const auto& character : _characters) {
+    for (Character* const character : _characters) {
         result += character->recognize(frame, text, lastTexts, replaceFailed);
     }
     return result;
@@ -24,7 +24,7 @@ std::string Subitem::recognize(const Image& frame, const TextPixels& text,
 
 bool Subitem::continues(const Subitem& part, const Image& frame) const {
     std::size_t shared = 0;
-    for (const auto& character : _characters) {
+    for (const Character* const character : _characters) {
         const auto isSame = [&](const auto& other) { return other->getX() == character->getX(); };
         if (std::ranges::any_of(part._characters, isSame)) {
             ++shared;

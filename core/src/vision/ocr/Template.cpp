@@ -70,7 +70,8 @@ Template::StatusEnum Template::initialize(const ConfigurationFileElement& root,
     }
     try {
         const ConfigurationFileElement& element = TemplateReader::isTemplate(root) ? root : *child;
-        _items = TemplateReader(element, directory).read();
+        _ownedItems = TemplateReader(element, directory).read();
+        _items = borrow(_ownedItems);
         _root = element;
     } catch (const TemplateReader::Refusal& refusal) {
         return fail(refusal.status, refusal.message);
@@ -86,6 +87,7 @@ void Template::reset() {
     _filename.clear();
     _root.reset();
     _items.clear();
+    _ownedItems.clear();
 }
 
 std::string Template::getName() const {
@@ -105,9 +107,9 @@ bool Template::getElement(ConfigurationFileElement& element, const std::string& 
 bool Template::getMask(Mask& mask, bool value) const {
     if (!_initialized) return false;
     std::vector<Rectangle> cells;
-    for (const auto& item : _items) {
-        for (const auto& subitem : item->getSubitems()) {
-            for (const auto& character : subitem->getCharacters()) {
+    for (const Item* const item : _items) {
+        for (const Subitem* const subitem : item->getSubitems()) {
+            for (const Character* const character : subitem->getCharacters()) {
                 cells.emplace_back(static_cast<int>(character->getX()),
                                    static_cast<int>(character->getY()),
                                    Size(character->getWidth(), character->getHeight()));

@@ -226,7 +226,8 @@ std::unique_ptr<Item> TemplateReader::readItem(const Element& element) const {
         subitems.push_back(readSubitem(*child, *layout));
     }
     std::unique_ptr<Item> item(new Item(element, std::move(layout)));
-    item->_subitems = std::move(subitems);
+    item->_subitems = borrow(subitems);
+    item->_ownedSubitems = std::move(subitems);
     return item;
 }
 
@@ -235,8 +236,9 @@ std::unique_ptr<Subitem> TemplateReader::readSubitem(const Element& element,
     std::unique_ptr<Subitem> subitem(new Subitem(element, getText(element, "name", "Name")));
     const auto xOffset = getNumber<unsigned int>(element, "xOffset", "X_OFFSET");
     for (const Element* child : getElements(element, "Character")) {
-        subitem->_characters.push_back(readCharacter(*child, *subitem, xOffset, item));
+        subitem->_ownedCharacters.push_back(readCharacter(*child, *subitem, xOffset, item));
     }
+    subitem->_characters = borrow(subitem->_ownedCharacters);
     return subitem;
 }
 

@@ -32,7 +32,7 @@ public:
     Point<unsigned int> getOrigin() const;
     /// Whether the text is brighter than what lies behind it.
     bool isTextBright() const;
-    const std::list<std::unique_ptr<Subitem>>& getSubitems() const;
+    const std::list<Subitem*>& getSubitems() const;
 
     // The lookups give the first of that name. They are false, with nothing changed, without one.
 
@@ -59,7 +59,8 @@ private:
 
     ConfigurationFileElement _element;
     std::unique_ptr<const ItemLayout> _layout;
-    std::list<std::unique_ptr<Subitem>> _subitems;
+    std::list<std::unique_ptr<Subitem>> _ownedSubitems;
+    std::list<Subitem*> _subitems;
     Character::LastTexts _lastTexts;
 };
 

@@ -17,7 +17,7 @@ public:
     std::string getName() const { return _name; }
     /// The number of characters.
     unsigned int getLength() const { return static_cast<unsigned int>(_characters.size()); }
-    const std::list<std::unique_ptr<Character>>& getCharacters() const { return _characters; }
+    const std::list<Character*>& getCharacters() const { return _characters; }
 
     Attributes getAttributes() const { return _element.getAttributes(); }
     /// False, with `value` unchanged, when there is none of that name.
@@ -36,7 +36,8 @@ private:
 
     ConfigurationFileElement _element;
     std::string _name;
-    std::list<std::unique_ptr<Character>> _characters;
+    std::list<std::unique_ptr<Character>> _ownedCharacters;
+    std::list<Character*> _characters;
 };
 
 }  // namespace quarnel::vision::ocr

@@ -63,7 +63,7 @@ public:
     std::list<ConfigurationFileElement> getElements() const { return _root.getElements(); }
     bool getElement(ConfigurationFileElement& element, const std::string& name) const;
 
-    const std::list<std::unique_ptr<Item>>& getItems() const { return _items; }
+    const std::list<Item*>& getItems() const { return _items; }
 
     /// Gives the pixels of all character cells `value` and the others its opposite. The mask keeps
     /// its size.
@@ -73,7 +73,8 @@ private:
     bool _initialized = false;
     std::string _filename;
     ConfigurationFileElement _root;
-    std::list<std::unique_ptr<Item>> _items;
+    std::list<std::unique_ptr<Item>> _ownedItems;
+    std::list<Item*> _items;
 };
 
 }  // namespace quarnel::vision::ocr

@@ -67,7 +67,9 @@ TEST(Template, PlacesAndMasksTheCells) {
             <Character recognizer='c' x='-2' y='5'/>
         </Subitem></Item></OCR>)"),
               Template::SUCCESS);
-    const auto& cells = ocrTemplate.getItems().front()->getSubitems().front()->getCharacters();
+    const std::list<Item*>& items = ocrTemplate.getItems();
+    const std::list<Subitem*>& subitems = items.front()->getSubitems();
+    const std::list<Character*>& cells = subitems.front()->getCharacters();
     EXPECT_EQ(cells.front()->getX(), 10u + 4 + 38);
     EXPECT_EQ(cells.front()->getY(), 3u);
     EXPECT_EQ(cells.back()->getX(), 8u);
