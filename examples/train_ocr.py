@@ -42,8 +42,9 @@ def size(text):
     return width, height
 
 
-def shade(text):
-    return ImageColor.getcolor(text, "L")
+def grey(picture):
+    """The intensities that are read off a frame: the plain mean of red, green and blue."""
+    return np.asarray(picture.convert("RGB"), dtype=np.float32).mean(axis=2)
 
 
 def texture(rng):
@@ -79,7 +80,8 @@ def samples_of_font(options, rng):
     except OSError:
         sys.exit(f"{options.font}: not a font file")
     x, y = place_in_cell(font, options)
-    edge = 0 if options.colour > 127 else 255
+    ink = sum(ImageColor.getrgb(options.colour)[:3]) // 3
+    edge = 0 if ImageColor.getcolor(options.colour, "L") > 127 else 255
     width, height = options.cell
     letters = list(options.characters)
     places = [(left, top) for top in range(4, PAGE[1] - height - 4, height + 6)
@@ -89,7 +91,7 @@ def samples_of_font(options, rng):
     for number in range(options.pages or -(-SAMPLES * len(letters) // len(places))):
         if options.pictures:
             picture = Image.open(options.pictures[number % len(options.pictures)])
-            ground = np.asarray(picture.convert("L").resize(PAGE))
+            ground = grey(picture.convert("RGB").resize(PAGE))
         else:
             ground = texture(rng)
         page = Image.fromarray(ground.astype(np.uint8))
@@ -97,7 +99,7 @@ def samples_of_font(options, rng):
         cells = []
         for left, top in places:
             letter = letters[rng.integers(len(letters))]
-            draw.text((left + x, top + y), letter, font=font, fill=options.colour,
+            draw.text((left + x, top + y), letter, font=font, fill=ink,
                       stroke_width=options.outline, stroke_fill=edge)
             cells.append((letter, left, top))
         page = coded(np.asarray(page), rng)
@@ -117,7 +119,7 @@ def samples_of_labels(options, rng):
             left, top = int(left), int(top)
         except ValueError:
             sys.exit(f"Not a picture, two numbers and a text: {line.rstrip()}")
-        frame = np.asarray(Image.open(folder / name).convert("L"), dtype=np.float32)
+        frame = grey(Image.open(folder / name))
         for i, letter in enumerate(text):
             x = left + int(i * options.pitch + 0.5)
             cell = frame[top:top + height, x:x + width]
@@ -163,7 +165,7 @@ def main():
     source.add_argument("--samples", help="a file of labels")
     parser.add_argument("--size", type=positive, default=20, help="the font's, in pixels")
     parser.add_argument("--outline", type=int, default=0, help="its width in pixels")
-    parser.add_argument("--colour", type=shade, default="white",
+    parser.add_argument("--colour", default="white",
                         help="of the text, such as #00FF00; dark text gets a white outline")
     parser.add_argument("--characters", default="0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ.:-+")
     parser.add_argument("--pictures", nargs="*", help="what the text lies on in the video")

@@ -31,8 +31,6 @@ public:
                                                      const Shape& shape);
 
     const Shape& shape() const { return _shape; }
-    /// The brightest pixel of the mean cells.
-    float brightest() const { return _means.size() == 0 ? 1 : _means.maxCoeff(); }
     /// Whether its cells have black at 0 and white at 1, as RGB frames do. The luma of a video has
     /// them at 16 and 235 of 255; a model that was made from that shows nothing beyond.
     bool isFullRange() const;

@@ -80,9 +80,9 @@ public:
         for (const auto& [x, y] : offsets) {
             const Region moved{_region.x + x, _region.y + y, _region.width, _region.height};
             if (!moved.isInside(_frame)) break;
-            const auto values = moved.getLuma(_frame);
-            const Eigen::Map<const Eigen::VectorX<unsigned char>> cell(values.data(), cells.rows());
-            cells.col(count++) = cell.cast<float>() / 255;
+            const auto sums = moved.getSums(_frame);
+            const Eigen::Map<const Eigen::ArrayX<unsigned short>> cell(sums.data(), cells.rows());
+            cells.col(count++) = (cell / 3).cast<float>() / 255;
         }
         if (_isStretched) cells = ((cells.array() * 255 - 16) / 219).max(0).min(1);
         if (_isInverted) cells = 1 - cells.array();
@@ -317,10 +317,6 @@ bool PCARecognizer::wouldShowText(const Point<unsigned int>& position, const Ima
         }
     }
     return true;
-}
-
-float PCARecognizer::getBrightness() const {
-    return isDataInverted() ? 1 : std::min(_model->brightest(), 1.0f);
 }
 
 Recognizer* PCARecognizer::clone() const {

@@ -10,7 +10,6 @@
 #include "core/src/vision/ocr/RecognizerFactories.h"
 #include "quarnel/base/Logger.h"
 #include "quarnel/base/StringUtilities.h"
-#include "quarnel/vision/ocr/PCARecognizer.h"
 
 namespace quarnel::vision::ocr {
 namespace {
@@ -124,10 +123,10 @@ bool TemplateReader::isTemplate(const Element& element) {
 }
 
 std::list<std::unique_ptr<Item>> TemplateReader::read() {
+    _brightnessThreshold = readBrightnessThreshold();
     for (const Element* element : getElements(_root, "Recognizer", "Recogniser")) {
         readRecognizer(*element);
     }
-    _brightnessThreshold = readBrightnessThreshold();
     std::list<std::unique_ptr<Item>> items;
     for (const Element* element : getElements(_root, "Item", "MetaDataItem")) {
         items.push_back(readItem(*element));
@@ -136,19 +135,13 @@ std::list<std::unique_ptr<Item>> TemplateReader::read() {
 }
 
 unsigned int TemplateReader::readBrightnessThreshold() const {
+    unsigned int threshold = 180;
     std::string text;
-    if (Recognizer::getAttribute(_root, "brightnessThreshold", "BrightnessThreshold", text)) {
-        unsigned int threshold;
-        if (parse(threshold, text)) return threshold;
+    if (Recognizer::getAttribute(_root, "brightnessThreshold", "BrightnessThreshold", text) &&
+        !parse(threshold, text)) {
         log("Attribute brightnessThreshold value '" + text + "' is invalid.");
     }
-    // Suits white text. Green, for one, is never as bright.
-    float threshold = 180;
-    for (const auto& [name, recognizer] : _recognizers) {
-        const auto* const model = dynamic_cast<const PCARecognizer*>(recognizer.get());
-        if (model) threshold = std::min(threshold, 180 * model->getBrightness());
-    }
-    return static_cast<unsigned int>(threshold);
+    return threshold;
 }
 
 void TemplateReader::readRecognizer(const Element& element) {

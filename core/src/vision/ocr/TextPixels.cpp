@@ -7,48 +7,38 @@
 #include "core/src/image/Planes.h"
 
 namespace quarnel::vision::ocr {
-namespace {
-
-/// The same for coloured text in a packed frame as in the luma of a video.
-unsigned char lumaOf(const unsigned char* pixel, const Image& frame) {
-    if (frame.getBytesPerPixel() == 1) return *pixel;
-    const unsigned int weighted = 299 * pixel[frame.getRedOffset()] +
-                                  587 * pixel[frame.getGreenOffset()] +
-                                  114 * pixel[frame.getBlueOffset()];
-    return static_cast<unsigned char>(weighted / 1000);
-}
-
-}  // namespace
 
 bool Region::isInside(const Image& frame) const {
     return std::uint64_t{x} + width <= frame.getWidth() &&
            std::uint64_t{y} + height <= frame.getHeight();
 }
 
-std::vector<unsigned char> Region::getLuma(const Image& frame) const {
+std::vector<unsigned short> Region::getSums(const Image& frame) const {
     const bool isUpright = frame.getOrigin() == Image::TOP_LEFT;
     const std::size_t pixelBytes = frame.getBytesPerPixel();
-    std::vector<unsigned char> values(std::size_t{width} * height);
-    auto value = values.begin();
+    std::vector<unsigned short> sums(std::size_t{width} * height);
+    auto sum = sums.begin();
     for (unsigned int row = 0; row < height; ++row) {
         const unsigned char* pixel =
             planes::at(frame, x, isUpright ? y + row : frame.getHeight() - 1 - y - row);
         for (unsigned int column = 0; column < width; ++column, pixel += pixelBytes) {
-            *value++ = lumaOf(pixel, frame);
+            const int value = pixelBytes == 1 ? 3 * *pixel : pixel[0] + pixel[1] + pixel[2];
+            *sum++ = static_cast<unsigned short>(value);
         }
     }
-    return values;
+    return sums;
 }
 
 std::vector<unsigned int> colsumThreshold(const Image& frame, const Region& region,
                                           const TextPixels& text) {
     if (!region.isInside(frame)) return {};
-    std::vector<unsigned int> sums(region.width);
+    std::vector<unsigned int> counts(region.width);
     std::size_t i = 0;
-    for (const unsigned int value : region.getLuma(frame)) {
-        sums[i++ % region.width] += (text.isBright ? value : 255 - value) >= text.threshold;
+    for (const unsigned int sum : region.getSums(frame)) {
+        const std::uint64_t contrast = text.isBright ? sum : 3 * 255 - sum;
+        counts[i++ % region.width] += contrast >= std::uint64_t{3} * text.threshold;
     }
-    return sums;
+    return counts;
 }
 
 unsigned int findFieldStart(unsigned int& extent, const Image& frame, const Region& region,

@@ -17,8 +17,9 @@ struct Region {
     unsigned int height;
 
     bool isInside(const Image& frame) const;
-    /// The luma of its pixels, row after row. The region must lie inside the frame.
-    std::vector<unsigned char> getLuma(const Image& frame) const;
+    /// Three times the intensity of its pixels, row after row: that of a packed one is the mean of
+    /// its first three bytes. The region must lie inside the frame.
+    std::vector<unsigned short> getSums(const Image& frame) const;
 };
 
 /// Which pixels look like text: those at least `threshold` bright, out of 255, or as dark.

@@ -49,7 +49,6 @@ public:
 
 private:
     friend class Character;
-    friend class TemplateReader;
     struct Match;
 
     explicit PCARecognizer(std::shared_ptr<const PCAModel> model);
@@ -67,8 +66,6 @@ private:
     bool isBare(const Point<unsigned int>& position, const Image& frame) const;
     /// Whether the ground there is unlike every character, which would be seen on it.
     bool wouldShowText(const Point<unsigned int>& position, const Image& frame) const;
-    /// Of the text that the model knows: 1 for white.
-    float getBrightness() const;
 
     std::shared_ptr<const PCAModel> _model;
     unsigned int _searchRadius = MAXIMUM_SEARCH_RADIUS;

@@ -50,25 +50,26 @@ inline Bytes modelHeader(std::array<unsigned int, 4> shape, unsigned int version
 }
 
 /// The cells of a model that knows the digits, without components.
-inline Bytes glyphCells() {
+inline Bytes glyphCells(float ink = 1, float paper = 0) {
     Bytes cells;
     for (const auto& digit : glyphs()) {
-        for (const bool lit : digit) append(cells, lit ? 1.0f : 0.0f);
+        for (const bool lit : digit) append(cells, lit ? ink : paper);
     }
     return cells;
 }
 
-inline Bytes glyphModel() {
+inline Bytes glyphModel(float ink = 1, float paper = 0) {
     Bytes model = modelHeader({10, 0, kGlyphWidth, kGlyphHeight});
-    const Bytes cells = glyphCells();
+    const Bytes cells = glyphCells(ink, paper);
     model.insert(model.end(), cells.begin(), cells.end());
     return model;
 }
 
 /// The element of a recognizer that embeds this model.
-inline std::string glyphRecognizer(const std::string& name, const std::string& attributes = "") {
+inline std::string glyphRecognizer(const std::string& name, const std::string& attributes = "",
+                                   const Bytes& model = glyphModel()) {
     std::string data;
-    ConversionUtilities::convertBinaryToBase64(data, glyphModel());
+    ConversionUtilities::convertBinaryToBase64(data, model);
     return "<Recognizer name='" + name + "' type='pca' " + attributes + "><Data>" + data +
            "</Data></Recognizer>";
 }

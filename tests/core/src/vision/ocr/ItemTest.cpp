@@ -249,6 +249,26 @@ TEST(Item, ReadsTheSubitemThatIsAsLongAsTheFieldsText) {
     EXPECT_EQ(alone.read(screen), "306") << "of which the first is dim";
 }
 
+TEST(Item, MeasuresDarkTextOnGreyGround) {
+    Template ocrTemplate;
+    ASSERT_EQ(test::initialize(
+                  ocrTemplate,
+                  "<OCR>" + test::glyphRecognizer("digit", "", test::glyphModel(0.04f, 0.5f)) +
+                      "<Item name='it' textIsBright='no' xOrigin='60' yOrigin='5' pitch='6' x='0' "
+                      "y='0' w='36' h='8' sTrim='0' eTrim='0'>" +
+                      row(2, "recognizer='digit'", 24) + row(3, "recognizer='digit'", 18) +
+                      "</Item></OCR>"),
+              Template::SUCCESS);
+    for (const std::string number : {"45", "306"}) {
+        Screen screen;
+        screen.fill(128);
+        screen.write(96 - 6 * number.size(), 5, number, 10, 128);
+        std::string text;
+        EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
+        EXPECT_EQ(text, number);
+    }
+}
+
 TEST(Item, JoinsItsSubitemsByTheFormat) {
     Screen screen;
     screen.write(0, 0, "1205");

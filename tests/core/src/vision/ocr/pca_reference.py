@@ -81,9 +81,9 @@ def main(folder):
         share = rng.uniform(0, 0.5)
         cell = (1 - share) * means[first] + share * means[other]
         cell = 255 * (1 - cell if number % 4 == 3 else cell)
-        frame[y:y + H, x:x + W] = cell[..., None] + rng.normal(0, 12, (H, W, 3))
+        frame[y:y + H, x:x + W] = cell[..., None] + (40, -40, 0) + rng.normal(0, 12, (H, W, 3))
     frame = np.clip(frame, 0, 255).astype(np.uint8)
-    grey = frame.astype(int) @ (299, 587, 114) // 1000
+    grey = frame.sum(axis=2, dtype=int) // 3
 
     with open(f"{folder}/model", "wb") as file:
         file.write(b"OCR PCA " + np.array([1, CLASSES, COMPONENTS, W, H], "<u4").tobytes())
