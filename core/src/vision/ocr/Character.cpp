@@ -43,9 +43,10 @@ std::string Character::recognize(const Image& frame, const TextPixels& text, Las
     return replaceFailed ? lastText : read;
 }
 
-bool Character::isBlank(const Image& frame) const {
+bool Character::isShown(const Image& frame) const {
     const auto* const model = dynamic_cast<const PCARecognizer*>(_recognizer.get());
-    return !model || model->read(_position, frame, true).empty();
+    const std::string text = model ? model->read(_position, frame, true) : "";
+    return !text.empty() && text.find('?') == std::string::npos;
 }
 
 bool Character::lacksConstant(const Image& frame, const TextPixels& text) const {

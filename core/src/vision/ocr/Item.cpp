@@ -44,14 +44,11 @@ std::string join(const std::string& format, const std::list<std::string>& texts)
 
 }  // namespace
 
-unsigned int ItemLayout::measureField(const Image& frame) const {
+std::pair<std::int64_t, std::int64_t> ItemLayout::findText(const Image& frame) const {
     unsigned int extent;
-    findFieldStart(extent, frame, field->region, text);
-    const float width =
-        static_cast<float>(std::int64_t{extent} - field->endTrim - field->startTrim);
-    // The characters at either end seldom fill their cells, and blur widens them only by a little.
-    const float length = width / pitch + 0.75f;
-    return length < 1 ? 0 : static_cast<unsigned int>(std::min(length, 1e9f));
+    const std::int64_t start =
+        std::int64_t{field->region.x} + findFieldStart(extent, frame, field->region, text);
+    return {start + field->startTrim, start + extent + 1 - field->endTrim};
 }
 
 Item::Item(const ConfigurationFileElement& element, std::unique_ptr<const ItemLayout> layout)
@@ -116,25 +113,34 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
     });
 }
 
-/// The first subitem as long as the bright text in the field, or a longer one that adds thin or dim
-/// characters to it.
+/// The first subitem as long as the text in the field. Thin characters at its ends hardly widen
+/// that, and dim ones not at all, so a longer subitem is taken where it reads more characters.
 const Subitem* Item::findShown(const Image& frame) const {
+    const auto [start, end] = _layout->findText(frame);
     const auto find = [&](unsigned int length, auto isRight) -> const Subitem* {
         for (const Subitem* const subitem : _subitems) {
             if (subitem->getLength() == length && isRight(*subitem)) return subitem;
         }
         return nullptr;
     };
-    const Subitem* shown = find(_layout->measureField(frame), [](const Subitem&) { return true; });
+    const auto isInText = [&](const Character* cell) {
+        const float middle = static_cast<float>(cell->getX()) + _layout->pitch / 2;
+        return static_cast<float>(start) <= middle && middle <= static_cast<float>(end);
+    };
     const bool hasNeighbours = _layout->field->startTrim != 0 || _layout->field->endTrim != 0;
-    while (shown && !hasNeighbours) {
-        const Subitem* const longer = find(shown->getLength() + 1, [&](const Subitem& other) {
-            return other.continues(*shown, frame);
+
+    const float width = static_cast<float>(end - start - 1) / _layout->pitch;
+    auto length = static_cast<unsigned int>(std::clamp(width + 0.5f, 0.0f, 1e9f));
+    const Subitem* shown = find(length, [](const Subitem&) { return true; });
+    while (true) {
+        const bool mayBeDim = shown && !hasNeighbours;
+        const Subitem* const longer = find(++length, [&](const Subitem& other) {
+            return (mayBeDim || std::ranges::all_of(other.getCharacters(), isInText)) &&
+                   other.continues(shown, frame);
         });
-        if (!longer) break;
+        if (!longer) return shown;
         shown = longer;
     }
-    return shown;
 }
 
 }  // namespace quarnel::vision::ocr

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "core/src/vision/ocr/TextPixels.h"
 #include "quarnel/base/Point.h"
@@ -25,8 +27,9 @@ struct ItemLayout {
     TextPixels text{};
     std::optional<Field> field;
 
-    /// The number of characters that a field shows.
-    unsigned int measureField(const Image& frame) const;
+    /// From which column of the frame to which a field shows its text, without what the trims take
+    /// off.
+    std::pair<std::int64_t, std::int64_t> findText(const Image& frame) const;
 };
 
 }  // namespace quarnel::vision::ocr

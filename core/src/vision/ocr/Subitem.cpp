@@ -22,17 +22,19 @@ std::string Subitem::recognize(const Image& frame, const TextPixels& text,
     return result;
 }
 
-bool Subitem::continues(const Subitem& part, const Image& frame) const {
+bool Subitem::continues(const Subitem* part, const Image& frame) const {
     std::size_t shared = 0;
     for (const Character* const character : _characters) {
-        const auto isSame = [&](const auto& other) { return other->getX() == character->getX(); };
-        if (std::ranges::any_of(part._characters, isSame)) {
+        const auto isSame = [&](const Character* other) {
+            return other->getX() == character->getX();
+        };
+        if (part && std::ranges::any_of(part->_characters, isSame)) {
             ++shared;
-        } else if (character->isBlank(frame)) {
+        } else if (!character->isShown(frame)) {
             return false;
         }
     }
-    return shared == part._characters.size();
+    return !part || shared == part->_characters.size();
 }
 
 }  // namespace quarnel::vision::ocr

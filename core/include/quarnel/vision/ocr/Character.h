@@ -55,8 +55,8 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text, LastTexts& lastTexts,
                           bool replaceFailed);
-    /// Whether its model finds nothing in the cell; true for a constant.
-    bool isBlank(const Image& frame) const;
+    /// Whether its model finds a character in the cell; false for a constant.
+    bool isShown(const Image& frame) const;
     /// A constant is read off every cell, so whether it is there is told by the text pixels.
     bool lacksConstant(const Image& frame, const TextPixels& text) const;
 

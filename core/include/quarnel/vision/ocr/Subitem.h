@@ -31,8 +31,8 @@ private:
 
     std::string recognize(const Image& frame, const TextPixels& text,
                           Character::LastTexts& lastTexts, bool replaceFailed);
-    /// Whether it has the cells of `part` and others, which are not blank.
-    bool continues(const Subitem& part, const Image& frame) const;
+    /// Whether it has the cells of `part`, if any, and others, all of which show a character.
+    bool continues(const Subitem* part, const Image& frame) const;
 
     ConfigurationFileElement _element;
     std::string _name;

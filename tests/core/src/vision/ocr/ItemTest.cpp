@@ -239,6 +239,13 @@ TEST(Item, ReadsTheSubitemThatIsAsLongAsTheFieldsText) {
     }
     EXPECT_EQ(reader.read(Screen()), "") << "there is no text";
 
+    const Reader shortTrim(
+        "xOrigin='60' yOrigin='5' pitch='6' x='0' y='0' w='36' h='8' sTrim='6' eTrim='3'",
+        row(1, "recognizer='digit'", 24) + row(2, "recognizer='digit'", 18));
+    Screen marked;
+    marked.write(78, 5, "171");
+    EXPECT_EQ(shortTrim.read(marked), "7") << "the mark before it is no part of it";
+
     const Reader alone(
         "xOrigin='60' yOrigin='5' pitch='6' x='0' y='0' w='36' h='8' sTrim='0' eTrim='0'",
         row(2, "recognizer='digit'", 24) + row(3, "recognizer='digit'", 18));
