@@ -3,6 +3,7 @@
 #include <Eigen/Core>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "libs/bytes/ByteReader.h"
 
@@ -31,6 +32,8 @@ public:
                                                      const Shape& shape);
 
     const Shape& shape() const { return _shape; }
+    /// Whether the cells of a class show nothing but ground.
+    bool isBlank(unsigned int category) const { return _blanks[category]; }
     /// Whether its cells have black at 0 and white at 1, as RGB frames do. The luma of a video has
     /// them at 16 and 235 of 255; a model that was made from that shows nothing beyond.
     bool isFullRange() const;
@@ -69,6 +72,7 @@ private:
     Eigen::VectorXf _meanCoefficients;  ///< What each component takes of the mean of its class.
     Eigen::MatrixXf _grounds;           ///< Of each class, an orthonormal basis of all its grounds.
     Eigen::MatrixXf _patterns;          ///< What no ground has of each mean.
+    std::vector<bool> _blanks;
 };
 
 }  // namespace quarnel::vision::ocr

@@ -111,6 +111,8 @@ constexpr float kBlankRatio = 0.9f;
 constexpr float kTraceOfCharacter = 0.4f;
 /// With less, as on snow, white text without an outline may be there unseen.
 constexpr float kVisibleContrast = 0.2f;
+/// The square of one step of a pixel. On ground as white as the text, nothing else tells a blank.
+constexpr float kRounding = 1 / (255.0f * 255.0f);
 /// Noise and fine ground leave something of a cell unexplained whatever the class. That favours one
 /// class over another by twice the product of its length and that of their difference at most, and
 /// by chance alone it seldom reaches this share of it.
@@ -148,6 +150,8 @@ public:
     std::optional<unsigned int> category() const { return _category; }
     float distance() const { return _best; }
     float distanceFromGround() const { return _ground; }
+    float distanceFromBlank() const { return _blank; }
+    unsigned int blankCategory() const { return _blankCategory; }
 
 private:
     void compare(const PCAModel::Cells& cells) {
@@ -155,15 +159,18 @@ private:
         for (Eigen::Index cell = 0; cell < cells.cols(); ++cell) {
             bool isBest = false;
             float blank = kFar;
+            unsigned int blankCategory = 0;
             for (unsigned int i = 0; i < distances.rows(); ++i) {
-                if (_blanks[i]) {
-                    blank = std::min(blank, distances(i, cell));
-                } else {
+                if (!_blanks[i]) {
                     isBest |= add(i, distances(i, cell));
+                } else if (distances(i, cell) < blank) {
+                    blank = distances(i, cell);
+                    blankCategory = i;
                 }
             }
             if (!isBest) continue;
             _blank = blank;
+            _blankCategory = blankCategory;
             _ground = std::min(blank, _model.distanceFromGround(*_category, cells.col(cell)));
         }
     }
@@ -214,6 +221,7 @@ private:
     float _best = kFar;
     float _second = kFar;
     float _blank = kFar;  ///< Of the same cell as the best, and so is the ground.
+    unsigned int _blankCategory = 0;
     float _ground = 0;
 };
 
@@ -239,11 +247,13 @@ PCARecognizer::PCARecognizer(std::shared_ptr<const PCAModel> model)
 
 PCARecognizer::~PCARecognizer() = default;
 
-/// The class that fits best, and how well bare ground does at the same place.
+/// The class that fits best, and how well bare ground and the blank classes do at the same place.
 struct PCARecognizer::Match {
     std::optional<unsigned int> category;
     float distance;
     float ground;
+    float blank;
+    unsigned int blankCategory;
     bool isClear;
 };
 
@@ -257,7 +267,8 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
     Ranking ranking(*_model, eight, std::move(blanks), isFilled);
     const bool isClear =
         ranking.search({*_model, isDataInverted(), position, frame}, _searchRadius);
-    return {ranking.category(), ranking.distance(), ranking.distanceFromGround(), isClear};
+    return {ranking.category(),          ranking.distance(),      ranking.distanceFromGround(),
+            ranking.distanceFromBlank(), ranking.blankCategory(), isClear};
 }
 
 bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
@@ -275,11 +286,16 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
 std::string PCARecognizer::read(const Point<unsigned int>& position, const Image& frame,
                                 bool mayBeBlank) const {
     const std::vector<bool> blanks = findBlanks();
-    mayBeBlank |= std::ranges::count(blanks, true) > 0;
-    const Match match = findMatch(position, frame, blanks, !mayBeBlank);
+    const bool knowsBlanks = std::ranges::count(blanks, true) > 0;
+    const Match match = findMatch(position, frame, blanks, !mayBeBlank && !knowsBlanks);
     if (!match.category) return "?";
+    const std::string blank =
+        mayBeBlank ? "" : categoryToString(static_cast<int>(match.blankCategory));
+    const float rounding = kRounding * static_cast<float>(getWidth() * getHeight());
+    if (match.blank + rounding < kClearRatio * match.distance) return blank;
+    mayBeBlank |= knowsBlanks;
     if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
-        return isBare(position, frame) && wouldShowText(position, frame) ? "" : "?";
+        return isBare(position, frame) && wouldShowText(position, frame) ? blank : "?";
     }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
@@ -290,31 +306,28 @@ std::string PCARecognizer::read(const Point<unsigned int>& position, const Image
 std::vector<bool> PCARecognizer::findBlanks() const {
     std::vector<bool> blanks;
     for (unsigned int i = 0; i < _model->shape().classes; ++i) {
-        blanks.push_back(categoryToString(static_cast<int>(i)).empty());
+        blanks.push_back(_model->isBlank(i) || categoryToString(static_cast<int>(i)).empty());
     }
     return blanks;
 }
 
 bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {
+    const std::vector<bool> blanks = findBlanks();
     const Eigen::VectorXf traces =
         _model->traces(Surroundings(*_model, isDataInverted(), position, frame)
                            .read(offsetsWithin(_searchRadius)));
     for (unsigned int i = 0; i < traces.size(); ++i) {
-        if (traces[i] > kTraceOfCharacter && !categoryToString(static_cast<int>(i)).empty()) {
-            return false;
-        }
+        if (traces[i] > kTraceOfCharacter && !blanks[i]) return false;
     }
     return true;
 }
 
 bool PCARecognizer::wouldShowText(const Point<unsigned int>& position, const Image& frame) const {
+    const std::vector<bool> blanks = findBlanks();
     const PCAModel::Cells cell =
         Surroundings(*_model, isDataInverted(), position, frame).read(offsetsWithin(0));
-    for (unsigned int i = 0; i < _model->shape().classes; ++i) {
-        if (_model->contrast(i, cell.col(0)) < kVisibleContrast &&
-            !categoryToString(static_cast<int>(i)).empty()) {
-            return false;
-        }
+    for (unsigned int i = 0; i < blanks.size(); ++i) {
+        if (_model->contrast(i, cell.col(0)) < kVisibleContrast && !blanks[i]) return false;
     }
     return true;
 }

@@ -58,7 +58,7 @@ private:
     /// character that stands out from the ground need not be as far from the next.
     Match findMatch(const Point<unsigned int>& position, const Image& frame,
                     std::vector<bool> blanks, bool isFilled) const;
-    /// Marks the classes that read as nothing.
+    /// Marks the classes that show or read as nothing.
     std::vector<bool> findBlanks() const;
     std::string read(const Point<unsigned int>& position, const Image& frame,
                      bool mayBeBlank) const;

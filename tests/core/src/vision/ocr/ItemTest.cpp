@@ -125,14 +125,17 @@ TEST(Item, TakesNothingForABlankWhereTextWouldNotBeSeen) {
     test::Bytes model = test::modelHeader({2, 1, test::kGlyphWidth, test::kGlyphHeight});
     model.insert(model.end(), means.begin(), means.end());
     model.insert(model.end(), components.begin(), components.end());
-    Template ocrTemplate;
-    initialize(ocrTemplate, model, {"4", ""}, row(1) + row(1, "recognizer='digit' mandatory='no'"));
-    Screen screen;
-    for (const auto& [ground, expected] : {std::pair(60, ""), {242, "??"}}) {
-        screen.fill(static_cast<unsigned char>(ground));
-        std::string text;
-        EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
-        EXPECT_EQ(text, expected) << ground;
+    for (const std::string blank : {"", "_"}) {
+        Template ocrTemplate;
+        initialize(ocrTemplate, model, {"4", blank},
+                   row(1) + row(1, "recognizer='digit' mandatory='no'"));
+        for (const int ground : {60, 242, 254, 255}) {
+            Screen screen;
+            screen.fill(static_cast<unsigned char>(ground));
+            std::string text;
+            EXPECT_TRUE(ocrTemplate.getItems().front()->recognize(text, screen, false));
+            EXPECT_EQ(text, ground < 254 ? blank : "??") << ground;
+        }
     }
 }
 
