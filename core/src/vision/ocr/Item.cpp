@@ -1,5 +1,6 @@
 #include "quarnel/vision/ocr/Item.h"
 
+#include <algorithm>
 #include <boost/format.hpp>
 #include <memory>
 #include <new>
@@ -44,7 +45,7 @@ std::string join(const std::string& format, const std::list<std::string>& texts)
 
 }  // namespace
 
-std::pair<std::int64_t, std::int64_t> ItemLayout::findText(const Image& frame) const {
+std::pair<float, float> ItemLayout::findText(const Image& frame) const {
     unsigned int extent;
     const std::int64_t start =
         std::int64_t{field->region.x} + findFieldStart(extent, frame, field->region, text);
@@ -113,8 +114,8 @@ bool Item::recognize(std::string& text, const Image& frame, bool replaceFailedCh
     });
 }
 
-/// The first subitem as long as the text in the field. Thin characters at its ends hardly widen
-/// that, and dim ones not at all, so a longer subitem is taken where it reads more characters.
+/// The first subitem as long as the text in the field. Thin characters at its ends widen that less,
+/// and dim ones not at all, so a longer subitem is taken where its further cells can be read.
 const Subitem* Item::findShown(const Image& frame) const {
     const auto [start, end] = _layout->findText(frame);
     const auto find = [&](unsigned int length, auto isRight) -> const Subitem* {
@@ -123,24 +124,23 @@ const Subitem* Item::findShown(const Image& frame) const {
         }
         return nullptr;
     };
-    const auto isInText = [&](const Character* cell) {
-        const float middle = static_cast<float>(cell->getX()) + _layout->pitch / 2;
-        return static_cast<float>(start) <= middle && middle <= static_cast<float>(end);
-    };
-    const bool hasNeighbours = _layout->field->startTrim != 0 || _layout->field->endTrim != 0;
-
-    const float width = static_cast<float>(end - start - 1) / _layout->pitch;
+    const float width = (end - start - 1) / _layout->pitch;
     auto length = static_cast<unsigned int>(std::clamp(width + 0.5f, 0.0f, 1e9f));
     const Subitem* shown = find(length, [](const Subitem&) { return true; });
-    while (true) {
+
+    // What the trims leave out may be characters that the model knows.
+    const bool hasNeighbours = _layout->field->startTrim != 0 || _layout->field->endTrim != 0;
+    const auto isInText = [&](const Character* cell) {
+        const float middle = static_cast<float>(cell->getX()) + _layout->pitch / 2;
+        return start <= middle && middle <= end;
+    };
+    const auto isLonger = [&](const Subitem& other) {
         const bool mayBeDim = shown && !hasNeighbours;
-        const Subitem* const longer = find(++length, [&](const Subitem& other) {
-            return (mayBeDim || std::ranges::all_of(other.getCharacters(), isInText)) &&
-                   other.continues(shown, frame);
-        });
-        if (!longer) return shown;
-        shown = longer;
-    }
+        return (mayBeDim || std::ranges::all_of(other.getCharacters(), isInText)) &&
+               other.continues(shown, frame);
+    };
+    while (const Subitem* const longer = find(++length, isLonger)) shown = longer;
+    return shown;
 }
 
 }  // namespace quarnel::vision::ocr

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <utility>
@@ -27,9 +26,8 @@ struct ItemLayout {
     TextPixels text{};
     std::optional<Field> field;
 
-    /// From which column of the frame to which a field shows its text, without what the trims take
-    /// off.
-    std::pair<std::int64_t, std::int64_t> findText(const Image& frame) const;
+    /// The left and the right edge of a field's text in the frame, without what the trims take off.
+    std::pair<float, float> findText(const Image& frame) const;
 };
 
 }  // namespace quarnel::vision::ocr

@@ -212,7 +212,7 @@ void PCAModel::findGrounds() {
         basis = qr.householderQ() * Eigen::MatrixXf::Identity(mean.size(), qr.rank());
         _patterns.col(i) = mean - basis * (basis.transpose() * mean);
     }
-    // A point has a seventh of what a digit has, and the samples of a blank leave a thousandth.
+    // A point has a tenth of what a digit has, and the samples of a blank leave a thousandth.
     constexpr float kLeastCharacter = 0.01f;
     const Eigen::VectorXf squares = _patterns.colwise().squaredNorm();
     for (const float square : squares) {

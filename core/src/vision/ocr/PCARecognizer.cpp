@@ -111,7 +111,8 @@ constexpr float kBlankRatio = 0.9f;
 constexpr float kTraceOfCharacter = 0.4f;
 /// With less, as on snow, white text without an outline may be there unseen.
 constexpr float kVisibleContrast = 0.2f;
-/// The square of one step of a pixel. On ground as white as the text, nothing else tells a blank.
+/// The square of one step of a pixel. On ground as white as the text, a character and a blank
+/// differ by less.
 constexpr float kRounding = 1 / (255.0f * 255.0f);
 /// Noise and fine ground leave something of a cell unexplained whatever the class. That favours one
 /// class over another by twice the product of its length and that of their difference at most, and
@@ -119,6 +120,9 @@ constexpr float kRounding = 1 / (255.0f * 255.0f);
 constexpr float kChance = 1 / 6.0f;
 /// Beyond any cell.
 constexpr float kFar = 1e8f;
+
+/// How far a cell is from a class, and from which.
+using Fit = std::pair<float, unsigned int>;
 
 /// The class that fits best at any of the places tried, and how well the best of the others does.
 /// A blank class only competes at the same place: beside every small character lies a blank.
@@ -150,34 +154,30 @@ public:
     std::optional<unsigned int> category() const { return _category; }
     float distance() const { return _best; }
     float distanceFromGround() const { return _ground; }
-    float distanceFromBlank() const { return _blank; }
-    unsigned int blankCategory() const { return _blankCategory; }
+    const Fit& blank() const { return _blank; }
 
 private:
     void compare(const PCAModel::Cells& cells) {
         const Eigen::MatrixXf distances = _model.distances(cells);
         for (Eigen::Index cell = 0; cell < cells.cols(); ++cell) {
             bool isBest = false;
-            float blank = kFar;
-            unsigned int blankCategory = 0;
+            Fit blank{kFar, 0};
             for (unsigned int i = 0; i < distances.rows(); ++i) {
-                if (!_blanks[i]) {
+                if (_blanks[i]) {
+                    blank = std::min(blank, {distances(i, cell), i});
+                } else {
                     isBest |= add(i, distances(i, cell));
-                } else if (distances(i, cell) < blank) {
-                    blank = distances(i, cell);
-                    blankCategory = i;
                 }
             }
             if (!isBest) continue;
             _blank = blank;
-            _blankCategory = blankCategory;
-            _ground = std::min(blank, _model.distanceFromGround(*_category, cells.col(cell)));
+            _ground = std::min(blank.first, _model.distanceFromGround(*_category, cells.col(cell)));
         }
     }
 
     bool isClear() const {
         const bool isEight = _category && _category == _eight;
-        const float next = std::min(_second, _blank);
+        const float next = std::min(_second, _blank.first);
         if (_best < (isEight ? kClearRatioOfEight : kClearRatio) * next) return true;
         if (!_isFilled || !_next || _best >= kClearRatio * _ground) return false;
         return next - _best >
@@ -220,8 +220,7 @@ private:
     std::optional<unsigned int> _next;
     float _best = kFar;
     float _second = kFar;
-    float _blank = kFar;  ///< Of the same cell as the best, and so is the ground.
-    unsigned int _blankCategory = 0;
+    Fit _blank{kFar, 0};  ///< Of the same cell as the best, and so is the ground.
     float _ground = 0;
 };
 
@@ -252,8 +251,7 @@ struct PCARecognizer::Match {
     std::optional<unsigned int> category;
     float distance;
     float ground;
-    float blank;
-    unsigned int blankCategory;
+    Fit blank;
     bool isClear;
 };
 
@@ -267,8 +265,8 @@ PCARecognizer::Match PCARecognizer::findMatch(const Point<unsigned int>& positio
     Ranking ranking(*_model, eight, std::move(blanks), isFilled);
     const bool isClear =
         ranking.search({*_model, isDataInverted(), position, frame}, _searchRadius);
-    return {ranking.category(),          ranking.distance(),      ranking.distanceFromGround(),
-            ranking.distanceFromBlank(), ranking.blankCategory(), isClear};
+    return {ranking.category(), ranking.distance(), ranking.distanceFromGround(), ranking.blank(),
+            isClear};
 }
 
 bool PCARecognizer::classify(unsigned int& category, const Point<unsigned int>& position,
@@ -285,49 +283,43 @@ std::string PCARecognizer::recognize(const Character& character, const Image& fr
 
 std::string PCARecognizer::read(const Point<unsigned int>& position, const Image& frame,
                                 bool mayBeBlank) const {
-    const std::vector<bool> blanks = findBlanks();
-    const bool knowsBlanks = std::ranges::count(blanks, true) > 0;
-    const Match match = findMatch(position, frame, blanks, !mayBeBlank && !knowsBlanks);
+    std::vector<bool> blanks;
+    for (unsigned int i = 0; i < _model->shape().classes; ++i) blanks.push_back(isBlank(i));
+    const bool isFilled = !mayBeBlank && std::ranges::count(blanks, true) == 0;
+    const Match match = findMatch(position, frame, blanks, isFilled);
     if (!match.category) return "?";
-    const std::string blank =
-        mayBeBlank ? "" : categoryToString(static_cast<int>(match.blankCategory));
+    const auto& [distanceFromBlank, blankCategory] = match.blank;
+    const std::string blank = mayBeBlank ? "" : categoryToString(static_cast<int>(blankCategory));
     const float rounding = kRounding * static_cast<float>(getWidth() * getHeight());
-    if (match.blank + rounding < kClearRatio * match.distance) return blank;
-    mayBeBlank |= knowsBlanks;
-    if (mayBeBlank && match.ground < kBlankRatio * match.distance) {
+    if (distanceFromBlank + rounding < kClearRatio * match.distance) return blank;
+    if (!isFilled && match.ground < kBlankRatio * match.distance) {
         return isBare(position, frame) && wouldShowText(position, frame) ? blank : "?";
     }
 
     // Busy ground may pass for a dot, so where a character need not be, it must stand out clearly.
-    const bool standsOut = match.distance < (mayBeBlank ? kClearRatio : 1) * match.ground;
+    const bool standsOut = match.distance < (isFilled ? 1 : kClearRatio) * match.ground;
     return match.isClear && standsOut ? categoryToString(static_cast<int>(*match.category)) : "?";
 }
 
-std::vector<bool> PCARecognizer::findBlanks() const {
-    std::vector<bool> blanks;
-    for (unsigned int i = 0; i < _model->shape().classes; ++i) {
-        blanks.push_back(_model->isBlank(i) || categoryToString(static_cast<int>(i)).empty());
-    }
-    return blanks;
+bool PCARecognizer::isBlank(unsigned int category) const {
+    return _model->isBlank(category) || categoryToString(static_cast<int>(category)).empty();
 }
 
 bool PCARecognizer::isBare(const Point<unsigned int>& position, const Image& frame) const {
-    const std::vector<bool> blanks = findBlanks();
     const Eigen::VectorXf traces =
         _model->traces(Surroundings(*_model, isDataInverted(), position, frame)
                            .read(offsetsWithin(_searchRadius)));
     for (unsigned int i = 0; i < traces.size(); ++i) {
-        if (traces[i] > kTraceOfCharacter && !blanks[i]) return false;
+        if (traces[i] > kTraceOfCharacter && !isBlank(i)) return false;
     }
     return true;
 }
 
 bool PCARecognizer::wouldShowText(const Point<unsigned int>& position, const Image& frame) const {
-    const std::vector<bool> blanks = findBlanks();
     const PCAModel::Cells cell =
         Surroundings(*_model, isDataInverted(), position, frame).read(offsetsWithin(0));
-    for (unsigned int i = 0; i < blanks.size(); ++i) {
-        if (_model->contrast(i, cell.col(0)) < kVisibleContrast && !blanks[i]) return false;
+    for (unsigned int i = 0; i < _model->shape().classes; ++i) {
+        if (_model->contrast(i, cell.col(0)) < kVisibleContrast && !isBlank(i)) return false;
     }
     return true;
 }

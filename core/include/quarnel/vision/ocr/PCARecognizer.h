@@ -58,8 +58,8 @@ private:
     /// character that stands out from the ground need not be as far from the next.
     Match findMatch(const Point<unsigned int>& position, const Image& frame,
                     std::vector<bool> blanks, bool isFilled) const;
-    /// Marks the classes that show or read as nothing.
-    std::vector<bool> findBlanks() const;
+    /// Whether a class shows nothing, or reads as nothing.
+    bool isBlank(unsigned int category) const;
     std::string read(const Point<unsigned int>& position, const Image& frame,
                      bool mayBeBlank) const;
     /// Whether no character is there, not even a dim one or one that does not stand out.
