@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "quarnel/gis/Geodesy.h"
 #include "quarnel/gis/maps/GoogleMapsRequest.h"
 
 namespace quarnel::gis {
@@ -48,31 +49,26 @@ MapRequest* GoogleMapsClient::createRequest(Image* image, double& resolution,
     return new GoogleMapsRequest(this, image, size, level, bounds);
 }
 
-GeoCoordinate GoogleMapsClient::getMapCenter(const GeoBounds& bounds) {
-    const auto& [northWest, southEast] = bounds;
-    return {normalizedMercatorToLatitude((latitudeToNormalizedMercator(northWest.getLatitude()) +
-                                          latitudeToNormalizedMercator(southEast.getLatitude())) /
-                                         2),
-            (northWest.getLongitude() + southEast.getLongitude()) / 2};
-}
-
 bool GoogleMapsClient::calculateImageSize(Size& size, double& resolution, unsigned int& level,
                                           const GeoBounds& bounds) const {
     const auto& [northWest, southEast] = bounds;
-    const double latitude = getMapCenter(bounds).getLatitude();
-    const double width = longitudeToNormalizedMercator(southEast.getLongitude()) -
-                         longitudeToNormalizedMercator(northWest.getLongitude());
-    const double height = latitudeToNormalizedMercator(northWest.getLatitude()) -
-                          latitudeToNormalizedMercator(southEast.getLatitude());
+    const GeoCoordinate center = getCenter(bounds);
+    const double latitude = center.getLatitude(), longitude = center.getLongitude();
+    // Along the parallel, as on the map: the shortest way cuts across it, or goes round the back.
+    const double width = Geodesy::getLongitudeDegreeLength(latitude) *
+                         (southEast.getLongitude() - northWest.getLongitude());
+    const double height = Geodesy::getEllipsoidDistance({southEast.getLatitude(), longitude},
+                                                        {northWest.getLatitude(), longitude});
     if (!(resolution > 0 && width > 0 && height > 0)) return false;
 
     const Size& largest = getMaximumImageSize();
     for (level = std::min(calculateLevel(resolution, latitude), TileTag::MAXIMUM_LEVEL);; --level) {
-        const double columns = std::round(width / getUnitsPerPixel(level));
-        const double rows = std::round(height / getUnitsPerPixel(level));
+        const double metresPerPixel = calculateResolution(level, latitude);
+        const double columns = std::round(width / metresPerPixel);
+        const double rows = std::round(height / metresPerPixel);
         if (columns <= largest.getWidth() && rows <= largest.getHeight()) {
             size.set(static_cast<unsigned int>(columns), static_cast<unsigned int>(rows));
-            resolution = calculateResolution(level, latitude);
+            resolution = metresPerPixel;
             return true;
         }
         if (level == 0) return false;

@@ -32,7 +32,7 @@ GoogleMapsRequest::GoogleMapsRequest(GoogleMapsClient* client, Image* image, con
 
 GeoCoordinate GoogleMapsRequest::getCenter() const {
     switch (_kind) {
-        case GEOGRAPHIC: return GoogleMapsClient::getMapCenter(_geoBounds);
+        case GEOGRAPHIC: return _client->getCenter(_geoBounds);
         case UTM: return _client->getCenter(_utmBounds);
         case TILE: return _client->getCenter(_tile);
         default: return {};

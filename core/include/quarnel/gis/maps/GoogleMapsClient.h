@@ -36,10 +36,6 @@ protected:
     MapRequest* createRequest(Image* image, double& resolution, const GeoBounds& bounds) override;
 
 private:
-    friend class GoogleMapsRequest;
-
-    /// In the middle of the image, where a Mercator map does not have the mean latitude.
-    static GeoCoordinate getMapCenter(const GeoBounds& bounds);
     /// Goes from the level of `resolution` to coarser ones until the map fits; false if none does.
     virtual bool calculateImageSize(Size& size, double& resolution, unsigned int& level,
                                     const GeoBounds& bounds) const;
