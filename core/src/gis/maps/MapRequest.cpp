@@ -141,7 +141,8 @@ std::string MapRequest::getFileExtension() {
 bool MapRequest::tryReadImage(const std::string& directory) {
     _fromCache = false;
     const std::string stem = directory + getHash().text;
-    if (const std::string path = stem + getFileExtension(); FileUtilities::fileExists(path)) {
+    // A file that only another user may open is not there for us.
+    if (const std::string path = stem + getFileExtension(); files::open(path, "rb")) {
         const bool read = usesJPEG() ? readCachedJPEG(*_image, path) : _image->readPNG(path);
         setStatus(read ? SUCCEEDED : ERROR_OCCURRED);
         if (!read) {

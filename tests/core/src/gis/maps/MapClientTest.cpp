@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <future>
@@ -163,6 +164,19 @@ TEST_F(Maps, ADamagedCacheFileIsAFailure) {
     EXPECT_EQ(server.requests().size(), 2u);
 }
 
+TEST_F(Maps, ACachedMapThatOnlyAnotherUserMayReadIsFetchedAgain) {
+    using std::filesystem::perms;
+    ASSERT_EQ(client.getMapTile(&image, kTile), MapClient::SUCCESS);
+    std::filesystem::permissions(folder.path(), perms::all);
+    std::filesystem::permissions(folder / "cache", perms::all);
+    std::filesystem::permissions(folder / ("cache/" + cacheFiles().at(0)), perms::none);
+    const uid_t user = ::geteuid();
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);  // root may read everything
+    EXPECT_EQ(client.getMapTile(&image, kTile), MapClient::SUCCESS);
+    ASSERT_EQ(::seteuid(user), 0);
+    EXPECT_EQ(server.requests().size(), 2u);
+}
+
 TEST_F(Maps, DecodesEachFormat) {
     test::runPython("tests/core/src/gis/maps/reference.py", {"gif", folder.path()});
     const std::tuple<MapClient::ImageFormatEnum, std::string, std::string, std::string> cases[] = {
@@ -216,6 +230,12 @@ TEST_F(Maps, AMapDropsLevelsUntilItFits) {
     EXPECT_EQ(client.getMap(&image, rotation, resolution, Bounds({10, -170}, {-10, 170})),
               MapClient::SUCCESS);
     EXPECT_THAT(server.requests().at(1), HasSubstr("&zoom=1&size=484x28&"));
+
+    // At the mean latitude, under which stored maps are found again.
+    resolution = 300;
+    EXPECT_EQ(client.getMap(&image, rotation, resolution, Bounds({63, 10}, {61, 13})),
+              MapClient::SUCCESS);
+    EXPECT_THAT(server.requests().at(2), HasSubstr("=62.000000,11.500000&zoom=7&size=273x387&"));
 
     client.setMaximumImageSize({16, 16});  // too small even at level 0
     EXPECT_EQ(client.getMap(&image, rotation, resolution, Bounds({60, -80}, {-60, 80})),
