@@ -16,8 +16,12 @@ constexpr std::size_t kSampleSize = 2;
 constexpr std::size_t kMostRecordSamples = 7200;
 
 short decode(const std::uint8_t* stored, const TileFormat& format) {
+    constexpr short kDeepest = -16000;  // deeper than any trench
     const auto value = bytes::load<std::int16_t>(stored);
-    return format.signAndMagnitude && value < 0 ? static_cast<short>(-(value & 0x7FFF)) : value;
+    if (!format.signAndMagnitude || value >= 0) return value;
+    // Some writers store two's complements all the same, which then look far too deep.
+    const auto height = static_cast<short>(-(value & 0x7FFF));
+    return height < kDeepest && height != format.voidValue ? value : height;
 }
 
 }  // namespace

@@ -164,11 +164,14 @@ TEST(Dted, HandlesVoidsZonesAndDamage) {
     const test::Bytes valid = test::readFile(terrain().folder / "dted/w001/s50.dt0");
     test::writeFile(path, valid);
     const std::size_t middle = 3428 + 60 * 254 + 8;
-    writeSample(path, middle, 0x8005);
-
     Dted model;
     ASSERT_TRUE(model.initialize(folder.path(), 0));
-    EXPECT_EQ(model.getElevation(-50, -0.5, true), -5);
+    // Depths are a sign and a magnitude, but some writers store two's complements.
+    for (const auto& [stored, height] :
+         {std::pair{-400, -400}, {0xBE80, -16000}, {0xBE81, -16767}, {0x8005, -5}}) {
+        writeSample(path, middle, stored);
+        EXPECT_EQ(model.getElevation(-50, -0.5, true), height);
+    }
     const double hidden = model.getElevation(-49.5, -0.5, true);
     writeSample(path, middle + 2 * 60, 0xFFFF);
     ASSERT_TRUE(model.initialize(folder.path(), 0));
