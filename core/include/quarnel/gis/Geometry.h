@@ -123,8 +123,9 @@ public:
 
     unsigned int getWKBSize() const;
 
-    /// Each is false when a member's variant differs from the whole's. An empty point is written
-    /// as NaN coordinates. A buffer is appended to, a vector is replaced.
+    /// Each is false when the variant of a point, a ring or a collection's member differs from the
+    /// whole's. An empty point is written as NaN coordinates. A buffer is appended to, a vector is
+    /// replaced.
     virtual bool exportToWKB(const unsigned char*& next, unsigned char* data, unsigned int length,
                              EndianEnum endian) const;
     virtual bool exportToWKB(Buffer& buffer, EndianEnum endian) const;

@@ -52,14 +52,17 @@ private:
         }
     }
 
-    // Each member states its own byte order. Only a mixed collection passes its order on.
+    // Each member states its own byte order. Only a mixed collection passes its order on. Lines and
+    // polygons may also differ in variant: text without a "Z" leaves the whole two-dimensional.
     void writeContent(const MultiGeometry& geometry) {
         writeNumber(geometry.getNumberOfGeometries());
-        const bool isMixed = geometry.getBaseType() == GEOMETRYCOLLECTION;
+        const GeometryType kind = geometry.getBaseType();
+        const bool isMixed = kind == GEOMETRYCOLLECTION;
         const bool order = isMixed ? _isLittleEndian : std::endian::native == std::endian::little;
         for (unsigned int i = 0; i < geometry.getNumberOfGeometries(); ++i) {
             _isLittleEndian = order;
-            write(part(geometry, geometry.getGeometry(i)));
+            const Geometry& member = geometry.getGeometry(i);
+            write(isMixed || kind == MULTIPOINT ? part(geometry, member) : member);
         }
     }
 

@@ -37,7 +37,7 @@ private:
     int _nesting = 0;
 };
 
-/// Appends well-known binary. False when a member's variant differs from the whole's.
+/// Appends well-known binary. False when the variants of its parts do not fit together.
 bool writeWKB(const Geometry& geometry, bool isLittleEndian, std::vector<std::uint8_t>& output);
 
 }  // namespace quarnel::gis

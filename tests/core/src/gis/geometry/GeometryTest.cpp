@@ -104,6 +104,13 @@ TEST_F(Geometries, TextWithoutASuffixTakesItsVariantFromTheNumbers) {
     const std::string mixed = "GEOMETRYCOLLECTION(POINT M(1 2 3),POINT Z(1 2 3))";
     EXPECT_EQ(textOf(*fromText(mixed), false), mixed);
     EXPECT_EQ(textOf(*fromText("MULTIPOINT( EMPTY,(1 2 3 4))")), "MULTIPOINT ZM((1 2 3 4))");
+    for (const std::string text :
+         {"MULTILINESTRING( EMPTY,(0 0 1,1 1 1))", "MULTIPOLYGON(((0 0 1,1 0 1,1 1 1,0 0 1)))"}) {
+        const auto geometry = fromText(text);
+        const auto read = createGeometry(geometry->getBaseType());
+        EXPECT_EQ(read->importFromWKB(binaryOf(*geometry, kBig)), SUCCESS) << text;
+        EXPECT_EQ(textOf(*read), text);
+    }
 }
 
 TEST_F(Geometries, ANumberOutOfRangeStillCountsAsACoordinate) {
