@@ -233,7 +233,7 @@ private:
     bool updateFromFrameCenter(const CameraMetadata& metadata);
     void updateFromCorners(const CameraMetadata& metadata);
     bool setOrigin(const CameraMetadata& metadata);
-    void groundFrameCenter(GeoCoordinate& center, Geodesy::VerticalDatumEnum centerDatum);
+    void groundFrameCenter(GeoCoordinate& center, const CameraMetadata& metadata);
     bool aimAtFrameCenter(CameraMetadata metadata);
     bool setCamera(const CameraMetadata& metadata);
     void castCorners();

@@ -131,7 +131,7 @@ void FourCorners::updateFromCorners(const CameraMetadata& metadata) {
     if (!aimAtFrameCenter(metadata)) _camera = Camera();
     const Geodesy& earth = earthOf(_geodesy);
     const Geodesy::VerticalDatumEnum groundDatum = metadata.getFrameCenterVerticalDatum();
-    _datum = effectiveDatum(earth, metadata.getSensorVerticalDatum());
+    _datum = metadata.getSensorVerticalDatum();
 
     GeoCoordinate camera, center;
     metadata.getCameraLocation(camera);
@@ -162,24 +162,26 @@ bool FourCorners::setOrigin(const CameraMetadata& metadata) {
 }
 
 // The centre is on the ground that the rays will meet. Where the terrain is not known, that is at
-// sea level, so the camera is lowered by the centre's altitude, and what it sees lifted again.
-void FourCorners::groundFrameCenter(GeoCoordinate& center, Geodesy::VerticalDatumEnum centerDatum) {
+// sea level, so the camera is lowered by the centre's altitude, and what it sees lifted again. All
+// heights are the metadata's then, and so is their datum.
+void FourCorners::groundFrameCenter(GeoCoordinate& center, const CameraMetadata& metadata) {
     const Geodesy& earth = earthOf(_geodesy);
     const bool hasAltitude = center.isAltitudeSet();
-    const double stated = earth.getHeight(center, centerDatum, _datum);
+    const double stated = earth.getHeight(center, metadata.getFrameCenterVerticalDatum(), _datum);
     center.setAltitude(0);
     center.setAltitude(earth.getHeight(center, Geodesy::AGL, _datum));
     if (!hasAltitude) return;
     _camera.groundOffset = stated - center.getAltitude();
     if (_datum != Geodesy::AGL && !isTerrainKnown(earth, center)) {
         _camera.origin.setAltitude(_camera.origin.getAltitude() - _camera.groundOffset);
+        metadata.getSensorVerticalDatum(_datum);
     }
 }
 
 bool FourCorners::aimAtFrameCenter(CameraMetadata metadata) {
     GeoCoordinate center;
     if (!setOrigin(metadata) || !metadata.getImageCenter(center)) return false;
-    groundFrameCenter(center, metadata.getFrameCenterVerticalDatum());
+    groundFrameCenter(center, metadata);
     const auto sight = getLineOfSight(earthOf(_geodesy), _camera.origin, center, _datum);
     if (!sight) return setCamera(metadata);
     _positions[CENTER] = {true, lifted(center), sight->slantRange, sight->lookdownAngle};

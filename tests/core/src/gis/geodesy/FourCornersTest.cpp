@@ -267,6 +267,19 @@ TEST_F(Footprint, SeesStatedGroundFromACameraInAnotherDatum) {
     }
 }
 
+TEST_F(Footprint, NamesTheDatumOfTheHeightsThatItTakesFromTheMetadata) {
+    footprint.initialize(nullptr);
+    CameraMetadata metadata = observed({0, -90, 0}, {});
+    EXPECT_EQ(footprint.getVerticalDatum(), Geodesy::ELLIPSOID);
+    metadata.setSensorVerticalDatum(Geodesy::GEOID);
+    metadata.setImageCenter({45, 7, 800});
+    for (const auto mode : {FourCorners::FRAME_CENTER, FourCorners::METADATA_CORNERS}) {
+        footprint.setMode(mode);
+        ASSERT_TRUE(footprint.update(metadata));
+        EXPECT_EQ(footprint.getVerticalDatum(), Geodesy::GEOID) << mode;
+    }
+}
+
 TEST_F(Footprint, ReachesAsFarAsItIsTold) {
     footprint.initialize(nullptr);
     const CameraMetadata metadata = Pose{0, -10, 0, {45, 7, 12'000}}.metadata();
