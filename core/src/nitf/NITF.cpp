@@ -11,6 +11,7 @@
 #include "core/src/nitf/segments/ImageSegment.h"
 #include "core/src/nitf/segments/StreamedHeader.h"
 #include "libs/checks/Guarded.h"
+#include "libs/unicode/Unicode.h"
 #include "quarnel/base/BufferSerializer.h"
 #include "quarnel/base/FileSerializer.h"
 #include "quarnel/base/Logger.h"
@@ -164,7 +165,10 @@ bool NITF::insert(const std::string& text, const TextSubheader& subheader) {
     return add(FileHeader::TEXT, [&] {
         TextSegment segment{subheader, Payload(text)};
         const bool isAscii = std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
-        if (!isAscii && subheader.getTextFormat() == "STA") segment.subheader.setTextFormat("U8S");
+        if (!isAscii && subheader.getTextFormat() == "STA" &&
+            unicode::toUtf8(unicode::toWide(text)) == text) {  // valid
+            segment.subheader.setTextFormat("U8S");
+        }
         return std::optional(std::move(segment));
     });
 }

@@ -42,8 +42,8 @@ public:
     /// Consumes the unread bytes, which the subheader must describe.
     bool insert(Buffer& data, const ImageSubheader& subheader);
 
-    /// A text beyond ASCII is taken for UTF-8 and marked so, unless the subheader names a format
-    /// other than the initial "STA", which allows ASCII only.
+    /// A text of UTF-8 beyond ASCII is marked so, unless the subheader names a format other than
+    /// the initial "STA", which allows ASCII only.
     bool insert(const std::string& text, const TextSubheader& subheader);
     bool insert(const unsigned char* data, unsigned int length, const GraphicSubheader& subheader);
     bool insert(const unsigned char* data, unsigned int length,

@@ -36,6 +36,8 @@ struct ErrorTrap : jpeg_error_mgr {
         emit_message = [](j_common_ptr codec, int level) {
             if (level >= 0) return;  // not a warning
             auto& trap = *static_cast<ErrorTrap*>(codec->err);
+            // Many cameras pad before the end marker.
+            if (trap.msg_code == JWRN_EXTRANEOUS_DATA) return;
             ++trap.num_warnings;
             trap.passedEnd |= trap.msg_code == JWRN_JPEG_EOF;
             trap.lackedData |= trap.msg_code == JWRN_HIT_MARKER;

@@ -457,12 +457,14 @@ TEST(File, TextsBeyondAsciiAreMarkedAsUtf8) {
         file.insert("\xC3\x9C"
                     "berflug",
                     TextSubheader()));
-    ASSERT_TRUE(
-        file.insert("\xDC"
-                    "berflug",
-                    latin));
+    for (const TextSubheader& stated : {latin, TextSubheader()}) {
+        ASSERT_TRUE(
+            file.insert("\xDC"
+                        "berflug",
+                        stated));
+    }
     std::string text;
-    for (const char* format : {"STA", "U8S", "UT1"}) {
+    for (const char* format : {"STA", "U8S", "UT1", "STA"}) {
         EXPECT_TRUE(file.get(subheader, text, 0));
         EXPECT_EQ(subheader.getTextFormat(), format);
         file.removeTextSegment(0);

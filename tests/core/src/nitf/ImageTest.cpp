@@ -341,6 +341,9 @@ TEST(ImageSegments, JpegMayBeSmallerThanItsPictureButNotAPartOfIt) {
     };
     EXPECT_EQ(decoded(asJpeg(layout(32, 32)), joined({0xFF, 0xFF, 0xFF}, stream)).size(), 1024U);
     EXPECT_EQ(decoded(asJpeg(layout(32, 32)), Bytes(stream.begin(), stream.end() - 100)), Bytes());
+    Bytes padded = stream;  // as cameras do it, before the end marker
+    padded.insert(padded.end() - 2, 5, 0);
+    EXPECT_EQ(decoded(asJpeg(layout(32, 32)), padded), decoded(asJpeg(layout(32, 32)), stream));
     EXPECT_EQ(decoded(asJpeg(layout(64, 64)), stream).size(), 1024U);
     EXPECT_EQ(decoded(asJpeg(layout(32, 32, "RGB")), stream), Bytes());
 }
