@@ -2,6 +2,7 @@
 #include <xercesc/framework/XMLGrammarPoolImpl.hpp>
 #include <xercesc/sax/ErrorHandler.hpp>
 #include <xercesc/sax/SAXParseException.hpp>
+#include <xercesc/util/SynchronizedStringPool.hpp>
 #include <xercesc/validators/schema/SchemaGrammar.hpp>
 
 #include "core/src/base/files/File.h"
@@ -20,12 +21,48 @@ std::span<const unsigned char> bytesOf(std::string_view text) {
     return {reinterpret_cast<const unsigned char*>(text.data()), text.size()};
 }
 
+/// Whether `name` is the format's namespace, whose host is that of whoever wrote the document.
+bool isNamespace(std::u16string_view name) {
+    constexpr std::u16string_view kScheme = u"http://", kPath = u"/MetadataXML/1.0";
+    return name.starts_with(kScheme) && name.ends_with(kPath) &&
+           name.find(u'/', kScheme.size()) == name.size() - kPath.size();
+}
+
+/// Numbers the namespaces that parsers meet. The format's has one number, whatever its host.
+class NamespacePool : public xercesc::XMLSynchronizedStringPool {
+public:
+    using XMLSynchronizedStringPool::XMLSynchronizedStringPool;
+
+    unsigned int addOrFind(const XMLCh* name) override {
+        return XMLSynchronizedStringPool::addOrFind(isNamespace(name) ? _ours.c_str() : name);
+    }
+
+private:
+    const std::u16string _ours = xml::fromUtf8(kNamespace);
+};
+
+/// When locked, it numbers new namespaces apart from the schema's, which threads read without
+/// waiting.
+class GrammarPool : public xercesc::XMLGrammarPoolImpl {
+public:
+    void lockPool() override {
+        _namespaces.emplace(getURIStringPool());
+        XMLGrammarPoolImpl::lockPool();
+    }
+    xercesc::XMLStringPool* getURIStringPool() override {
+        return _namespaces ? &*_namespaces : XMLGrammarPoolImpl::getURIStringPool();
+    }
+
+private:
+    std::optional<NamespacePool> _namespaces;
+};
+
 /// The schema, compiled for all threads to share. It keeps Xerces started.
 class CompiledSchema {
 public:
     CompiledSchema() {
         if (!_runtime.isStarted()) return;
-        _grammars = std::make_unique<xercesc::XMLGrammarPoolImpl>();
+        _grammars = std::make_unique<GrammarPool>();
         xml::SafeParser parser(_grammars.get());
         parser.setDoSchema(true);
         parser.setValidationSchemaFullChecking(true);

@@ -139,6 +139,24 @@ TEST_F(MetadataTest, ReadsEveryElementAndWritesItBackAsItWas) {
     expectValid(path);
 }
 
+TEST_F(MetadataTest, TheNamespaceMayHaveAnyHost) {
+    const auto withNamespace = [](const std::string& name) {
+        constexpr std::string_view kOurs = "http://www.example.org/MetadataXML/1.0";
+        std::string document = kEverything;
+        return document.replace(document.find(kOurs), kOurs.size(), name);
+    };
+    for (const char* host : {"other.example.com", "10.0.0.1:8080"}) {
+        const auto document =
+            load(withNamespace("http://" + std::string(host) + "/MetadataXML/1.0"));
+        ASSERT_TRUE(document) << errors;
+        EXPECT_EQ(save(document), kEverything);
+    }
+    for (const char* other : {"http://www.example.org/MetadataXML/2.0",
+                              "http://www.example.org/old/MetadataXML/1.0", "MetadataXML/1.0"}) {
+        EXPECT_FALSE(load(withNamespace(other))) << other;
+    }
+}
+
 TEST_F(MetadataTest, GettersCreateElementsOnlyWhereTheyAreToldTo) {
     const auto document = load(kEverything);
     IFourCorners& corners = *document->getImage(1)->getGeoRegistration()->getFourCorners();
