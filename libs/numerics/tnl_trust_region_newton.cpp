@@ -165,8 +165,8 @@ bool tnl_trust_region_newton::step(tnl_cost_function<double>& cost, tnl_vector& 
     // At a minimum, even a step that nothing holds back promises next to nothing.
     const proposal farthest = best_within(kOutlook * trust_radius);
     const auto promises_at_most = [&](double share) {
-        return (!farthest.on_boundary && farthest.decrease <= share * f_start) ||
-               f_start <= kPerfect * _first_f;
+        return (!farthest.on_boundary && farthest.decrease <= share * std::abs(f_start)) ||
+               std::abs(f_start) < kPerfect * std::abs(_first_f);
     };
     const bool settled = promises_at_most(kSettled);
     if (flat && settled) return finish(tnl_converged_gtol);

@@ -257,6 +257,20 @@ TEST(TrustRegion, ConvergesThoughTheLastStepGainsLessThanPromised) {
     EXPECT_EQ(minimiser.status, tnl_converged_ftol);
 }
 
+TEST(TrustRegion, GoesOnWhereTheCostIsNotPositive) {
+    const double start = 3;
+    for (const double offset : {-1e3, -2.0, std::log(start) - start}) {
+        Barrier cost;
+        cost.offset = offset;
+        tnl_trust_region_newton minimiser;
+        tnl_vector x = tnl_vector::Constant(1, start);
+        while (!minimiser.step(cost, x)) {
+        }
+        EXPECT_NEAR(x[0], 1, 1e-3) << offset;
+        EXPECT_NE(minimiser.status, tnl_no_progress);
+    }
+}
+
 template <class Stopwatch>
 void expectStretchesToAddUp() {
     Stopwatch timer(true);
