@@ -49,6 +49,16 @@ VHandle CreateInMemory(TFileMemory& memory) {
     return VHandle(H5Fcreate("/dev/null/project", H5F_ACC_TRUNC, H5P_DEFAULT, access));
 }
 
+VHandle OpenForReading(const std::string& fileName) {
+    const hid_t file = H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);
+    if (file >= 0) return VHandle(file);
+
+    // Some storage has no locks, and a program that writes the file holds one.
+    const VHandle access(H5Pcreate(H5P_FILE_ACCESS));
+    Check(H5Pset_file_locking(access, false, true));
+    return VHandle(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, access));
+}
+
 /// An access list for datasets and links, which follows no link into another file.
 VHandle ConfinedAccess() {
     const auto refuse = [](const char*, const char*, const char*, const char*, unsigned*, hid_t,
@@ -135,7 +145,7 @@ VFile::VSession::~VSession() {
 VFile::VFile() : m_File(CreateInMemory(m_Memory)), m_Access(ConfinedAccess()) {}
 
 VFile::VFile(const std::string& fileName)
-    : m_File(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT)),
+    : m_File(OpenForReading(fileName)),
       m_Access(ConfinedAccess()),
       m_Screening(std::make_unique<VScreening>(m_File)) {}
 

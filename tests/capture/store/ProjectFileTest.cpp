@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <hdf5.h>
 #include <sanitizer/lsan_interface.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 
 #include <filesystem>
@@ -230,6 +231,14 @@ TEST_F(ProjectFile, CanBeReadBeforeItsSaverLetsGoOfIt) {
         }
         return true;
     });
+}
+
+TEST_F(ProjectFile, OpensWhileAnotherProgramHoldsItsLock) {
+    ASSERT_TRUE(save(path));
+    const int held = open(path.c_str(), O_RDWR);
+    ASSERT_EQ(flock(held, LOCK_EX), 0);
+    EXPECT_TRUE(load());
+    close(held);
 }
 
 TEST_F(ProjectFile, SavesThroughLinksAlsoWhereTheyLeadToNothingYet) {
