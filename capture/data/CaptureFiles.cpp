@@ -132,7 +132,7 @@ void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& d
         if (file.MultiFile) {
             VANTRACE_WARN("Fenra", "Multi-file sequences are not currently supported.");
         }
-        if (!IsExistingFile(file.FileSpec)) {
+        if (!IsExistingFile(file.GetPath())) {
             VANTRACE_WARN("Fenra", "File [%s] does not exist. Searching in local directories",
                           file.FileSpec);
         }
@@ -141,7 +141,7 @@ void DataManagerUtils::ResolveImageFilePaths(const std::shared_ptr<VDatabase>& d
             VANTRACE_WARN("Fenra",
                           "Could not find the capture [%s]. A file of that name may hold another.",
                           file.FileSpec);
-        } else if (*found != file.FileSpec) {
+        } else if (*found != file.GetPath()) {
             VANTRACE_DEBUG("Fenra", "Found local file [%s]", CapturePaths::Quoted(*found));
             file.FileSpec = *found;
             database->GetImageFileSpecs().edit(sensor, file);

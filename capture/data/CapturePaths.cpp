@@ -11,6 +11,14 @@ namespace Fenra::CapturePaths {
 
 namespace fs = std::filesystem;
 
+namespace {
+
+bool IsImported(const VImageFileSpec& file, const std::string& path) {
+    return IsExistingFile(path) && (file.CaptureId == 0 || file.CaptureId == IdentifyCapture(path));
+}
+
+}  // namespace
+
 bool IsExistingFile(const std::string& path) {
     std::error_code error;
     const fs::file_status status = fs::status(path, error);
@@ -19,11 +27,7 @@ bool IsExistingFile(const std::string& path) {
 
 std::optional<std::string> FindCapture(const VImageFileSpec& file,
                                        const std::string& referencePath) {
-    const auto isImported = [&](const std::string& path) {
-        return IsExistingFile(path) &&
-               (file.CaptureId == 0 || file.CaptureId == IdentifyCapture(path));
-    };
-    if (isImported(file.FileSpec)) return file.FileSpec;
+    if (IsImported(file, file.GetPath())) return file.GetPath();
     if (IsExistingFile(referencePath)) {
         std::string stored = file.FileSpec;
         std::ranges::replace(stored, '\\', '/');
@@ -33,11 +37,19 @@ std::optional<std::string> FindCapture(const VImageFileSpec& file,
             for (fs::path rest = stored; rest.has_filename(); rest = rest.parent_path()) {
                 tail = tail.empty() ? rest.filename() : rest.filename() / tail;
                 const fs::path found = reference.parent_path() / tail;
-                if (isImported(found)) return found;
+                if (IsImported(file, found)) return found;
             }
         }
     }
     return std::nullopt;
+}
+
+std::optional<std::string> FindLocalCapture(const VImageFileSpec& file,
+                                            const std::string& referencePath) {
+    const std::string name = file.FileSpec.substr(file.FileSpec.find_last_of("/\\") + 1);
+    const fs::path local = fs::path(referencePath).parent_path() / name;
+    if (IsExistingFile(referencePath) && IsImported(file, local)) return local;
+    return FindCapture(file, referencePath);
 }
 
 std::string Quoted(const std::string& path) {

@@ -18,6 +18,10 @@ bool IsExistingFile(const std::string& path);
 std::optional<std::string> FindCapture(const VImageFileSpec& file,
                                        const std::string& referencePath);
 
+/// The same, but a copy beside the file `referencePath` is preferred.
+std::optional<std::string> FindLocalCapture(const VImageFileSpec& file,
+                                            const std::string& referencePath);
+
 /// For messages: in double quotes, with an ampersand before each quote and ampersand inside.
 std::string Quoted(const std::string& path);
 

@@ -44,7 +44,8 @@ std::vector<std::string> FindCaptures(const VDataManager& manager) {
     for (const SensorId sensor : manager.GetSensorIds()) {
         const auto* file = FindValue(manager.GetDatabase()->GetImageFileSpecs(), sensor);
         if (!file || file->MultiFile) continue;
-        const auto path = CapturePaths::FindCapture(*file, manager.GetAppData()->m_ProjectFilePath);
+        const auto path =
+            CapturePaths::FindLocalCapture(*file, manager.GetAppData()->m_ProjectFilePath);
         if (path) paths.push_back(*path);
     }
     return paths;

@@ -114,7 +114,7 @@ public:
     /// Forgets the images that were supplied for that frame.
     void RemoveImages(FrameId frame);
 
-    /// Where the capture file has gone, looks for it beside the project file.
+    /// Prefers a capture file that lies beside the project file.
     bool GetImageFileSpec(SensorId sensor, std::string& fileSpec, bool& multiFile,
                           std::int32_t& startFrame) const;
     using VDataManagerBase::GetImageFileSpec;

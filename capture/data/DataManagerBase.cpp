@@ -65,8 +65,8 @@ bool VDataManagerBase::GetImageFileSpec(SensorId sensor, const std::string& refe
     multiFile = stored->MultiFile;
     startFrame = stored->StartFrame;
 
-    const auto found = CapturePaths::FindCapture(*stored, referencePath);
-    if (found && *found != fileSpec) {
+    const auto found = CapturePaths::FindLocalCapture(*stored, referencePath);
+    if (found && *found != stored->GetPath()) {
         VANTRACE_DEBUG("Fenra", "Using local version of vesk file [%s]",
                        CapturePaths::Quoted(*found));
         fileSpec = *found;

@@ -49,7 +49,7 @@ public:
     FrameId FrameIdFromIndex(std::uint64_t index) const;
     FrameId FrameIdAtIndex(std::uint64_t index) const { return FrameIdFromIndex(index); }
 
-    /// The sensor's capture file: the one that `FindCapture` finds, or else the stored path.
+    /// The sensor's capture file: the one that `FindLocalCapture` finds, or else the stored path.
     bool GetImageFileSpec(SensorId sensor, const std::string& referencePath, std::string& fileSpec,
                           bool& multiFile, std::int32_t& startFrame) const;
     bool GetImageStartFrame(SensorId sensor, std::int32_t& startFrame) const;

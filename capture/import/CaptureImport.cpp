@@ -114,7 +114,7 @@ void AlignStarts(std::vector<VCaptureFile>& files, std::optional<std::uint32_t> 
 std::optional<std::uint32_t> GetStartOfTake(const VDatabase& database, std::uint32_t uid) {
     const auto& captures = database.GetImageFileSpecs().rows;
     if (captures.empty() || database.m_TimecodeData.empty()) return std::nullopt;
-    const auto header = ReadCaptureFileInfo(captures.begin()->value.FileSpec).Header;
+    const auto header = ReadCaptureFileInfo(captures.begin()->value.GetPath()).Header;
     if (header && header->m_Uid != uid) return std::nullopt;
     const VTimecodeData& clock = database.m_TimecodeData.front();
     if (clock.BurnInFrame0 == VTimecodeData().BurnInFrame0) return std::nullopt;

@@ -43,9 +43,12 @@ bool IsFirstTake(const VDatabase& database) {
 SensorId AddSensor(VDatabase& database, const VRecordedChannel& file) {
     const SensorId id = database.GetSensors().add_next(
         {file.GetSensorName(), kSquarePixels, file.m_Width, file.m_Height});
-    database.GetImageFileSpecs().add(id, {.FileSpec = std::filesystem::absolute(file.m_Name),
-                                          .StartFrame = file.m_StartOffset,
-                                          .CaptureId = IdentifyCapture(file.m_Name)});
+    const bool isRelative = std::filesystem::path(file.m_Name).is_relative();
+    database.GetImageFileSpecs().add(
+        id, {.FileSpec = file.m_Name,
+             .StartFrame = file.m_StartOffset,
+             .CaptureId = IdentifyCapture(file.m_Name),
+             .Folder = isRelative ? std::filesystem::current_path().string() : ""});
     database.GetSensorOrientations().add_or_edit(id, kOrientationDegrees);
     return id;
 }

@@ -1,6 +1,7 @@
 #include "capture/project/Rows.h"
 
 #include <cmath>
+#include <filesystem>
 
 namespace Fenra {
 namespace {
@@ -40,6 +41,10 @@ TMatrix3 Transposed(const TMatrix3& m) {
 }
 
 }  // namespace
+
+std::string VImageFileSpec::GetPath() const {
+    return std::filesystem::path(Folder) / FileSpec;
+}
 
 TMatrix4 VPose::GetRt() const {
     TMatrix4 matrix{};

@@ -37,6 +37,11 @@ struct VImageFileSpec {
     std::int32_t StartFrame = 0;
     /// Tells the file from others of its name; 0 when it is not known.
     std::uint32_t CaptureId = 0;
+    /// The working folder from which a relative `FileSpec` was imported.
+    std::string Folder;
+
+    /// Absolute after an import, and so in the project file.
+    std::string GetPath() const;
 
     bool operator==(const VImageFileSpec&) const = default;
 };

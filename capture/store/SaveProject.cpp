@@ -12,6 +12,9 @@ void WriteTable(const tdb_table_store<K, V, Tags...>& table, VFile& file) {
     for (const auto& row : table.rows) {  // One walk, which takes longer than writing does.
         columns.m_Keys.push_back(row.key);
         columns.m_Values.push_back(row.value);
+        if constexpr (std::is_same_v<V, VImageFileSpec>) {
+            columns.m_Values.back().FileSpec = row.value.GetPath();
+        }
     }
     columns.Write(file, "/" + table.name);
 }

@@ -119,7 +119,10 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         for index in range(4):
             shutil.copy(self.folder / f"rom_{index}.vesk", other / f"take_{index}.vesk")
         with contextlib.chdir(self.folder):
-            self.assertTrue(self.imported([c.name for c in self.captures]).save("own.fenra"))
+            project = self.imported([capture.name for capture in self.captures])
+        self.assertEqual(project.vesk_filename(0), self.captures[0].name)
+        self.assertTrue(project.detect_blobs([0], 0, 0))
+        self.assertTrue(project.save(self.folder / "own.fenra"))
         shutil.copy(self.folder / "own.fenra", other)
 
         project = FenraProcess()

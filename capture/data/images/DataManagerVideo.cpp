@@ -87,7 +87,7 @@ VVeskGopCacheQuarnel& VDataManagerVideo::GetGopCache(SensorId sensor, const std:
 
 VVideoFrame VDataManagerVideo::DecodeFrame(const TImageId& image, const VImageFileSpec& file,
                                            const std::set<int>& drops) {
-    VVeskGopCacheQuarnel& reader = GetGopCache(image.Sensor, file.FileSpec);
+    VVeskGopCacheQuarnel& reader = GetGopCache(image.Sensor, file.GetPath());
     if (reader.HasFailed()) {
         VANTRACE_ERROR("Fenra", "Failed to initialize .vesk file reader.");
         return {};

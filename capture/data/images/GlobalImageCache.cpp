@@ -33,7 +33,7 @@ VCaptureLayout ReadLayout(const VDataManagerBase& project, SensorId sensor) {
 std::shared_ptr<VSharedReader> MakeReader(const VDataManagerBase& project, SensorId sensor,
                                           const std::string& projectFilePath) {
     const VImageFileSpec* file = FindValue(project.GetDatabase()->GetImageFileSpecs(), sensor);
-    const auto path = file ? CapturePaths::FindCapture(*file, projectFilePath) : std::nullopt;
+    const auto path = file ? CapturePaths::FindLocalCapture(*file, projectFilePath) : std::nullopt;
     if (!path) return nullptr;
     const bool isAlone = project.GetSensorIds().size() == 1;  // Several keep the cores busy.
     return std::make_shared<VSharedReader>(*path, /*readsAhead=*/isAlone);

@@ -105,6 +105,26 @@ TEST_F(RecordedProject, ACaptureIsToldFromOthersOfItsName) {
     EXPECT_FALSE(manager->GetImage(Frame(0), kLeft).empty());
 }
 
+TEST_F(RecordedProject, ACopyBesideTheProjectIsReadButOpeningKeepsThePath) {
+    const quarnel::test::TemporaryDirectory folder;
+    quarnel::test::writeText(folder / "p.fenra", "");
+    std::filesystem::copy(PathOf(kLeft), folder / "left.vesk");
+    const auto stored = database->GetImageFileSpecs().values();
+    DataManagerUtils::ResolveImageFilePaths(database, folder / "p.fenra");
+    EXPECT_EQ(database->GetImageFileSpecs().values(), stored);
+
+    std::string path;
+    bool multiFile = false;
+    int start = 0;
+    for (const auto& [sensor, expected] :
+         {std::pair(kLeft, folder / "left.vesk"), {kRight, PathOf(kRight)}}) {
+        EXPECT_TRUE(manager->GetImageFileSpec(sensor, folder / "p.fenra", path, multiFile, start));
+        EXPECT_EQ(path, expected);
+        EXPECT_TRUE(manager->GetImageFileSpec(sensor, folder / "", path, multiFile, start));
+        EXPECT_EQ(path, PathOf(sensor));
+    }
+}
+
 TEST_F(RecordedProject, TheFirstValidFrameRateCounts) {
     EFenraFrameRate rate{};
     EXPECT_TRUE(manager->ReadSystemFrameRate(rate));
