@@ -162,7 +162,8 @@ std::optional<int> VDataManager::IndexFromTimecode(const CaptureTimecode& timeco
     if (day == 0 || !timecode.IsValid() || period == 0) return std::nullopt;
 
     // A frame can begin after its label, since a clock's ticks do not divide every frame rate.
-    const std::int64_t earliest = start->ToTime() - period / 4;
+    const std::int64_t leeway = timecode.m_SubframeTime == 0 ? period / 4 : 0;
+    const std::int64_t earliest = start->ToTime() - leeway;
     std::int64_t elapsed = 0;
     if (__builtin_sub_overflow(timecode.ToTime(), earliest, &elapsed)) return std::nullopt;
     if (elapsed >= 0) return IntIfItFits(elapsed / period);

@@ -113,7 +113,7 @@ class ImportedProject(harness.TestCase):
 
     def test_only_labels_that_exist_lead_to_a_frame(self):
         start = (10, 20, 46, 20)
-        for fraction, index in ((0.5, 1), (1.0, 2), (-1.0, None)):
+        for fraction, index in ((0.45, 0), (0.5, 1), (0.95, 1), (1.0, 2), (-1.0, None)):
             self.assertEqual(self.project.index_from_timecode((*start, fraction)), index)
         for label in ((10, 20, 46, 30), (10, 20, 99, 0), (24, 0, 0, 0), (-1, 0, 0, 0), (267, 0, 0, 0)):
             self.assertIsNone(self.project.index_from_timecode(label), label)
