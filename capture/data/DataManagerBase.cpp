@@ -59,14 +59,15 @@ FrameId VDataManagerBase::FrameIdFromIndex(std::uint64_t index) const {
 bool VDataManagerBase::GetImageFileSpec(SensorId sensor, const std::string& referencePath,
                                         std::string& fileSpec, bool& multiFile,
                                         std::int32_t& startFrame) const {
-    const VImageFileSpec* stored = FindValue(m_Database->GetImageFileSpecs(), sensor);
-    if (!stored) return false;
-    fileSpec = stored->FileSpec;
-    multiFile = stored->MultiFile;
-    startFrame = stored->StartFrame;
+    VImageFileSpec stored;
+    if (!m_Database->GetImageFileSpecs().get(sensor, stored)) return false;
+    fileSpec = stored.FileSpec;
+    multiFile = stored.MultiFile;
+    startFrame = stored.StartFrame;
 
-    const auto found = CapturePaths::FindLocalCapture(*stored, referencePath);
-    if (found && *found != stored->GetPath()) {
+    stored.Folder.clear();  // A file in its place keeps the name that it was given.
+    const auto found = CapturePaths::FindLocalCapture(stored, referencePath);
+    if (found && *found != fileSpec) {
         VANTRACE_DEBUG("Fenra", "Using local version of vesk file [%s]",
                        CapturePaths::Quoted(*found));
         fileSpec = *found;

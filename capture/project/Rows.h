@@ -37,10 +37,10 @@ struct VImageFileSpec {
     std::int32_t StartFrame = 0;
     /// Tells the file from others of its name; 0 when it is not known.
     std::uint32_t CaptureId = 0;
-    /// The working folder from which a relative `FileSpec` was imported.
+    /// The working folder from which a relative `FileSpec` was imported, since that may change.
     std::string Folder;
 
-    /// Absolute after an import, and so in the project file.
+    /// `FileSpec`, seen from any working folder. The project file holds this.
     std::string GetPath() const;
 
     bool operator==(const VImageFileSpec&) const = default;

@@ -113,16 +113,21 @@ TEST_F(RecordedProject, ACopyBesideTheProjectIsReadButOpeningKeepsThePath) {
     DataManagerUtils::ResolveImageFilePaths(database, folder / "p.fenra");
     EXPECT_EQ(database->GetImageFileSpecs().values(), stored);
 
-    std::string path;
-    bool multiFile = false;
-    int start = 0;
-    for (const auto& [sensor, expected] :
-         {std::pair(kLeft, folder / "left.vesk"), {kRight, PathOf(kRight)}}) {
-        EXPECT_TRUE(manager->GetImageFileSpec(sensor, folder / "p.fenra", path, multiFile, start));
-        EXPECT_EQ(path, expected);
-        EXPECT_TRUE(manager->GetImageFileSpec(sensor, folder / "", path, multiFile, start));
-        EXPECT_EQ(path, PathOf(sensor));
-    }
+    const auto pathOf = [&](SensorId sensor, const std::string& reference) {
+        std::string path;
+        bool multiFile = false;
+        int start = 0;
+        EXPECT_TRUE(manager->GetImageFileSpec(sensor, reference, path, multiFile, start));
+        return path;
+    };
+    EXPECT_EQ(pathOf(kLeft, folder / "p.fenra"), folder / "left.vesk");
+    EXPECT_EQ(pathOf(kLeft, folder / ""), PathOf(kLeft));
+    EXPECT_EQ(pathOf(kRight, folder / "p.fenra"), PathOf(kRight));
+
+    const std::string recordings = std::filesystem::path(PathOf(kRight)).parent_path();
+    database->GetImageFileSpecs().edit(kRight, {.FileSpec = "right.vesk", .Folder = recordings});
+    EXPECT_EQ(pathOf(kRight, folder / "p.fenra"), "right.vesk");
+    EXPECT_EQ(pathOf(kRight, PathOf(kLeft)), PathOf(kRight));
 }
 
 TEST_F(RecordedProject, TheFirstValidFrameRateCounts) {
