@@ -1,5 +1,7 @@
 #include "quarnel/strell/media/UDPMediaDestination.h"
 
+#include <utility>
+
 #include "core/src/strell/media/Contract.h"
 #include "quarnel/base/Logger.h"
 
@@ -28,6 +30,7 @@ void UDPMediaDestination::setMaximumPacketLength(unsigned int bytes) {
 
 bool UDPMediaDestination::open() {
     if (isOpen()) return true;
+    _isFailing = false;
     const auto failure = establish();
     if (failure) {
         close();
@@ -69,7 +72,11 @@ MediaDestination::StatusEnum UDPMediaDestination::write(const unsigned char* dat
         const unsigned int size = std::min(_settings.maximumPacketLength, length - written);
         // 0 reports that nobody received an earlier datagram; this one then goes in the next pass.
         const int sent = _socket.send(data + (reverse ? length - written - size : written), size);
-        if (sent < 0) return failToWrite("Socket send error.");
+        if (sent < 0) {
+            // While the network is down, every datagram fails.
+            return std::exchange(_isFailing, true) ? FAILURE : failToWrite("Socket send error.");
+        }
+        _isFailing = false;
         written += sent;
     }
     return SUCCESS;

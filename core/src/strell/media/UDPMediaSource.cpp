@@ -142,7 +142,11 @@ std::optional<std::string> UDPMediaSource::establish() {
     }
     const bool bound = (_group && _socket.bind(_address, _port)) || _socket.bind(_port);
     if (!bound) return "Could not bind to port " + port + ".";
-    if (_group) _socket.setIPAddMembership(_address, _interface);
+    // What is sent to the address of a host needs no joining.
+    if (_group && Socket::isMulticast(_address) &&
+        !_socket.setIPAddMembership(_address, _interface)) {
+        return "Could not join the group " + _address + ".";
+    }
     return std::nullopt;
 }
 

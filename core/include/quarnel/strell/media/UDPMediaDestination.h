@@ -58,6 +58,7 @@ private:
 
     Settings _settings;
     Socket _socket;
+    bool _isFailing = false;
 };
 
 }  // namespace quarnel::strell

@@ -1,5 +1,6 @@
 #include "core/src/strell/server/delivery/DataLink.h"
 
+#include <cerrno>
 #include <chrono>
 #include <climits>
 #include <utility>
@@ -16,6 +17,11 @@ constexpr unsigned int kPollMilliseconds = 10;
 constexpr int kSendBufferLength = 2 << 20;
 /// More than one, so that a stranger cannot take the client's place in the queue.
 constexpr unsigned int kBacklog = 8;
+
+/// Whether the network may soon be back. It is invalid to send from an address that is gone.
+bool isOutage(int error) {
+    return error == ENETUNREACH || error == EHOSTUNREACH || error == ENETDOWN || error == EINVAL;
+}
 
 }  // namespace
 
@@ -59,6 +65,7 @@ bool DataLink::accept(const std::string& peerAddress, const std::function<bool()
 
 Outcome DataLink::connect(const std::string& localAddress, const std::string& address,
                           unsigned int port, std::optional<unsigned char> timeToLive) {
+    _sendsDatagrams = true;
     if (!_socket.create(Socket::TYPE_UDP)) return failure("Socket creation error.");
     if (port == 0 || port > USHRT_MAX ||
         (!localAddress.empty() && !_socket.bind(localAddress, 0)) ||
@@ -87,7 +94,8 @@ void DataLink::setGathering(bool gathering) {
 }
 
 int DataLink::send(std::span<const unsigned char> bytes) {
-    const int sent = _socket.send(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    int sent = _socket.send(bytes.data(), static_cast<unsigned int>(bytes.size()));
+    if (sent < 0 && _sendsDatagrams && isOutage(errno)) sent = static_cast<int>(bytes.size());
     if (sent == 0) _socket.select(Socket::SELECT_WRITE, kPollMilliseconds);
     if (sent > 0) _sentLength += sent;
     return sent;

@@ -34,15 +34,17 @@ public:
     /// that off sends what waits.
     void setGathering(bool gathering);
 
-    /// The number of bytes that the socket took, possibly 0; -1 when it is broken.
+    /// The number of bytes that are on their way, possibly 0; -1 when the socket is broken. Over
+    /// UDP, those that meet an outage of the network count too, and are lost.
     int send(std::span<const unsigned char> bytes);
-    /// What the socket has taken in all.
+    /// The sum of those numbers.
     unsigned long long getSentLength() const { return _sentLength; }
 
 private:
     Claim _port;
     Socket _listener;
     Socket _socket;
+    bool _sendsDatagrams = false;
     bool _isGathering = false;
     unsigned int _acknowledgementsDue = 0;
     unsigned long long _sentLength = 0;

@@ -396,6 +396,19 @@ TEST_F(Udp, AnOversizedDatagramIsDroppedAndAnAbsentReceiverIsNoError) {
     for (int round = 0; round < 3; ++round) EXPECT_EQ(write(destination, media), media.size());
 }
 
+TEST_F(Udp, TheLogTellsOnceOfDatagramsThatFailInARow) {
+    const Bytes tooLong(70'000);
+    destination.setMaximumPacketLength(tooLong.size());
+    log.str("");
+    for (int round = 0; round < 6; ++round) {
+        unsigned int written = 0;
+        if (round == 3) write(destination, media);
+        EXPECT_EQ(destination.write(tooLong.data(), tooLong.size(), written, false),
+                  MediaDestination::FAILURE);
+    }
+    EXPECT_EQ(std::ranges::count(log.str(), '\n'), 2) << log.str();
+}
+
 TEST_F(Udp, ATransportStreamComesOutOfItsRTPPacketsInOrder) {
     const auto packetOf = [](unsigned char number, unsigned char sender, const Bytes& media) {
         Bytes packet = {0x80, 33, 0, number, 0, 0, 0, 0, 0, 0, 0, sender};
@@ -488,6 +501,10 @@ TEST_F(Media, EachMemberOfAMulticastGroupGetsItsDatagrams) {
     write(group, media);
     for (UDPMediaSource& member : members) EXPECT_EQ(acquire(member, 2000), got(media));
     EXPECT_FALSE(UDPMediaSource(port, true, "339.1.1.1").open()) << "no address";
+
+    first.setNetworkInterface("203.0.113.77");
+    EXPECT_FALSE(first.open()) << "no such interface";
+    EXPECT_THAT(log.str(), HasSubstr("Could not join the group 239.255.18.1."));
 }
 
 TEST(UDPSynchronizer, FindsTheNewestDatagramThatBothEndsKnow) {

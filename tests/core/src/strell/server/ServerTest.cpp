@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <cerrno>
 
+#include "core/src/strell/server/delivery/DataLink.h"
 #include "core/src/strell/server/state/ClientReach.h"
 #include "core/src/strell/server/state/Tables.h"
 #include "quarnel/base/Socket.h"
@@ -10,6 +12,20 @@
 #include "tests/support/Files.h"
 #include "tests/support/archive/TestStore.h"
 #include "tests/support/server/TestServer.h"
+
+namespace {
+
+/// What the system's `send` fails with on this thread, if not 0.
+thread_local int sendError = 0;
+
+}  // namespace
+
+extern "C" ssize_t __real_send(int socket, const void* data, std::size_t length, int flags);
+extern "C" ssize_t __wrap_send(int socket, const void* data, std::size_t length, int flags) {
+    if (sendError == 0) return __real_send(socket, data, length, flags);
+    errno = sendError;
+    return -1;
+}
 
 namespace quarnel::strell {
 namespace {
@@ -137,6 +153,27 @@ TEST(Server, ThatGoesFirstEndsTheWorkOnItsAnnotations) {
         ASSERT_TRUE(test::eventually([&] { return payloads.isAtWork.load(); }));
     }
     EXPECT_FALSE(payloads.isAtWork);
+}
+
+TEST(DataLink, LosesOnlyTheDatagramsThatMeetAnOutage) {
+    Socket receiver;
+    ASSERT_TRUE(receiver.create(Socket::TYPE_UDP));
+    ASSERT_TRUE(receiver.bind("127.0.0.1", 0));
+    DataLink link;
+    ASSERT_TRUE(link.connect("", "127.0.0.1", receiver.getPort(), std::nullopt));
+    unsigned char datagram[100] = {};
+    for (const int error : {ENETUNREACH, EHOSTUNREACH, ENETDOWN, EINVAL, 0}) {
+        sendError = error;
+        datagram[0] = static_cast<unsigned char>(error);
+        EXPECT_EQ(link.send(datagram), 100) << error;
+    }
+    sendError = EMSGSIZE;
+    EXPECT_EQ(link.send(datagram), -1);
+    sendError = 0;
+    datagram[0] = 1;
+    EXPECT_EQ(receiver.receive(datagram, 100), 100);
+    EXPECT_EQ(datagram[0], 0) << "the only one that was sent";
+    EXPECT_EQ(link.getSentLength(), 500u) << "by which the client knows what it has missed";
 }
 
 TEST(ClientReach, IsNothingAtFirst) {
