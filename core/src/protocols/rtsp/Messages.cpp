@@ -47,10 +47,11 @@ bool mayLeaveBase(std::string path) {
 bool Request::addLine(std::string_view line) {
     if (!hasRequestLine) {
         const text::Halves start = text::cut(line, ' ');
-        const text::Halves rest = text::cut(start.after, ' ');
-        hasRequestLine = rest.found && text::contains(line, "RTSP");
+        // Players send the spaces of a file's name as they are.
+        const std::size_t end = start.after.rfind(' ');
+        hasRequestLine = end != std::string_view::npos && text::contains(line, "RTSP");
         method = text::trim(start.before);
-        url = text::trim(rest.before);
+        url = text::trim(start.after.substr(0, end));
         return false;
     }
     if (const auto [name, value, found] = text::cut(line, ':'); found) {

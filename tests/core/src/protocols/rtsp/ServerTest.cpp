@@ -406,6 +406,8 @@ TEST_F(ServerTest, AnswersWithTheStatusOfEachCase) {
         {"DESCRIBE", "program", "X: y", " 415 "},
         {"DESCRIBE", "mpeg4", "X: y", " 415 "},
         {"DESCRIBE", "K%C3%B6ln%201", "X: y", " 200 "},
+        {"DESCRIBE", "Köln 1", "X: y", "Content-Base: rtsp://host/Köln 1/\r"},
+        {"SETUP", "Köln 1/quarnel1", unicast, " 200 "},
         {"DESCRIBE", "x/%2e%2E/clip", "X: y", " 404 "},
         {"SETUP", "clip", "X: y", " 404 "},
         {"SETUP", "clip/other", unicast, " 404 "},
