@@ -19,6 +19,7 @@ namespace fs = std::filesystem;
 constexpr unsigned short kDefaultPort = 7000;
 
 void serve(const fs::path& home, const std::string& address, unsigned short port) {
+    prepareToServe();
     const sigset_t interrupts = holdInterrupts();
     fs::create_directories(home / "incoming");
     static std::ofstream log(home / "server.log", std::ios::app);

@@ -23,6 +23,7 @@ int main(int argc, char** argv) {
         return 1;
     }
 
+    prepareToServe();
     const sigset_t interrupts = holdInterrupts();
     const std::string address = argc > 3 ? argv[3] : "0.0.0.0";
     quarnel::protocols::rtsp::Server server;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/resource.h>
+
 #include <charconv>
 #include <csignal>
 #include <string_view>
@@ -18,4 +20,13 @@ inline sigset_t holdInterrupts() {
     sigaddset(&signals, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     return signals;
+}
+
+/// Lets the server have as many clients as the system allows, and outlive the reader of its output.
+inline void prepareToServe() {
+    rlimit files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;  // Usually 1,024 at first.
+    setrlimit(RLIMIT_NOFILE, &files);
+    std::signal(SIGPIPE, SIG_IGN);
 }

@@ -1,5 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <sys/socket.h>
+
+#include <list>
+
+#include "quarnel/base/Socket.h"
+#include "quarnel/base/Thread.h"
+#include "tests/support/Ports.h"
 #include "tests/support/Process.h"
 #include "tests/support/media/Clip.h"
 
@@ -31,6 +38,28 @@ TEST(RtspServer, SendsWholeTransportStreamsWhenAsked) {
                   "-timeout 5000000 -show_entries stream=codec_type -of csv rtsp://127.0.0.1:" +
                   words(server.readLine()).back() + "/clip.ts")),
         testing::HasSubstr("audio"));
+}
+
+TEST(RtspServer, TakesMoreClientsThanTheUsualLimitAndNeedsNoReader) {
+    const TemporaryDirectory folder;
+    const unsigned short port = freePort(SOCK_STREAM);
+    Process server({"bash", "-c", "ulimit -Sn 40; exec \"$@\" > >(:)", "",
+                    buildPath("bin/rtsp_server"), folder.path(), std::to_string(port),
+                    "127.0.0.1"});
+    std::list<Socket> clients(100);
+    for (Socket& client : clients) {
+        for (int attempt = 0; attempt < 3000 && !client.isValid(); ++attempt) {
+            client.create(Socket::TYPE_TCP);
+            if (client.connect("127.0.0.1", port)) break;
+            client.close();
+            Thread::sleep(10);
+        }
+        const std::string request = "OPTIONS * RTSP/1.0\r\n\r\n";
+        client.send(reinterpret_cast<const unsigned char*>(request.data()), request.size());
+        ASSERT_EQ(client.select(Socket::SELECT_READ, 30'000), Socket::SELECT_STATUS_READY);
+    }
+    server.signal(SIGTERM);
+    EXPECT_EQ(server.wait().status, 0);
 }
 
 TEST(RtspServer, NamesTheAddressThatItCannotUse) {
