@@ -43,9 +43,19 @@ if(QUARNEL_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
     # Relative paths let every checkout on a machine share one cache. The compiler lists anyway what a
     # source includes, which spares ccache a run of the preprocessor on each first build. In return,
     # a header's users compile again even where only a comment of it has changed.
-    set(CMAKE_CXX_COMPILER_LAUNCHER
+    set(launcher
         env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
         ${QUARNEL_CCACHE})
+    # Where it cannot write, as in a read-only home, it fails instead of compiling. The trial ignores
+    # old results, which it could still read, and the user's prefix, which may wait for other builds.
+    set(trial ${PROJECT_BINARY_DIR}/CMakeFiles/ccache_trial)
+    file(WRITE ${trial}.cpp "")
+    execute_process(COMMAND env CCACHE_RECACHE=1 CCACHE_PREFIX= ${launcher}
+            ${CMAKE_CXX_COMPILER} -c ${trial}.cpp -o ${trial}.o
+        RESULT_VARIABLE failure OUTPUT_QUIET ERROR_QUIET)
+    if(NOT failure)
+        set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+    endif()
 endif()
 
 find_program(QUARNEL_MOLD mold)
