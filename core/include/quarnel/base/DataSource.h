@@ -27,18 +27,19 @@ public:
 
     enum ErrorEnum {
         SUCCESS = 0,
-        NONE = SUCCESS,
         NOT_INITIALIZED = 1,
         CONNECTION_BUSY = 2,     ///< Another caller is using the connection.
         CONNECTION_FAILURE = 3,  ///< It could not be made, or was lost.
-        CONNECTION_ERROR = CONNECTION_FAILURE,
-        STATEMENT_ERROR = 4,  ///< The statement or its data was refused.
+        STATEMENT_ERROR = 4,     ///< The statement or its data was refused.
         OUT_OF_MEMORY = 5,
         UNKNOWN_ERROR = 6,
-        ROW_ERROR = 7,  ///< Some rows of a batch failed.
-        ROW_ERRORS = ROW_ERROR,
+        ROW_ERROR = 7,              ///< Some rows of a batch failed.
         SERIALIZATION_FAILURE = 8,  ///< Refused to keep transactions serialisable.
-        STORAGE_FULL = 9
+        STORAGE_FULL = 9,
+        // Other names of the same.
+        NONE = SUCCESS,
+        CONNECTION_ERROR = CONNECTION_FAILURE,
+        ROW_ERRORS = ROW_ERROR
     };
 
     /// A value for a `?` of a statement; `nullptr` is SQL NULL.

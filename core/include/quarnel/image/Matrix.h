@@ -37,7 +37,7 @@ public:
     /// The order of a caller's array.
     enum MajorEnum : unsigned int { ROW_MAJOR = 0, COLUMN_MAJOR = 1 };
 
-    Matrix() {}
+    Matrix() {}  // Not defaulted, so that constants need no initialiser.
     Matrix(const Matrix& other);
     Matrix(Matrix&& other);
     virtual ~Matrix();

@@ -33,8 +33,8 @@ public:
     };
 
     /// The attributes by which a template's item names the field that it fills in each set.
-    static const std::string ATTRIBUTE_0601_NAME;
-    static const std::string ATTRIBUTE_0104_NAME;
+    static inline const std::string ATTRIBUTE_0601_NAME = "uasDatalinkMetadataItem";
+    static inline const std::string ATTRIBUTE_0104_NAME = "predatorMetadataItem";
 
     OCRConverter();
     OCRConverter(const OCRConverter&) = delete;

@@ -8,9 +8,6 @@
 
 namespace quarnel::gis {
 
-const std::string GoogleMapsClient::DEFAULT_HOST = "maps.googleapis.com";
-const std::string GoogleMapsClient::DEFAULT_PATH = "maps/api/staticmap";
-
 GoogleMapsClient::GoogleMapsClient() {
     _nativeTileSize = NATIVE_TILE_SIZE;
     setMaximumImageSize({MAXIMUM_TILE_SIZE, MAXIMUM_TILE_SIZE});

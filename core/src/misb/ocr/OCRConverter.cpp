@@ -12,9 +12,6 @@
 
 namespace quarnel::misb {
 
-const std::string OCRConverter::ATTRIBUTE_0601_NAME = "uasDatalinkMetadataItem";
-const std::string OCRConverter::ATTRIBUTE_0104_NAME = "predatorMetadataItem";
-
 OCRConverter::OCRConverter() = default;
 
 OCRConverter::~OCRConverter() {

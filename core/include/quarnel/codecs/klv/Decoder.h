@@ -33,6 +33,7 @@ public:
         FIXED_LENGTH_PACK,
     };
     using DirectionEnum = codecs::DirectionEnum;
+    // Not by `using enum`: GCC 12 crashes on such names in templates.
     static constexpr DirectionEnum FORWARD = codecs::FORWARD;
     static constexpr DirectionEnum REVERSE = codecs::REVERSE;
 

@@ -11,8 +11,8 @@ namespace quarnel::gis {
 /// travels unencrypted, as part of each query.
 class QUARNEL_API GoogleMapsClient : public MapClient {
 public:
-    static const std::string DEFAULT_HOST;
-    static const std::string DEFAULT_PATH;
+    static inline const std::string DEFAULT_HOST = "maps.googleapis.com";
+    static inline const std::string DEFAULT_PATH = "maps/api/staticmap";
     static constexpr unsigned short DEFAULT_PORT = 80;
     static constexpr unsigned int NATIVE_TILE_SIZE = 256;
     /// The longest side of an image that the service delivers.

@@ -47,6 +47,7 @@ public:
         UNSYNCHRONIZED = 2  ///< Counted here, which is exact unless datagrams were missed.
     };
 
+    // Not by `using enum`: GCC 12 crashes on such names in templates.
     using ArchiveDeliveryProtocolEnum = strell::ArchiveDeliveryProtocolEnum;
     static constexpr ArchiveDeliveryProtocolEnum TCP = strell::TCP;
     static constexpr ArchiveDeliveryProtocolEnum UDP = strell::UDP;

@@ -8,8 +8,6 @@ namespace quarnel::gis {
 
 namespace http = protocols::http;
 
-const std::string WMSClient::DEFAULT_VERSION = "1.1.1";
-
 WMSClient::~WMSClient() {
     reset();
 }

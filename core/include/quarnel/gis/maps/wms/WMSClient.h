@@ -12,7 +12,7 @@ namespace quarnel::gis {
 /// spaced in latitude, or in Mercator as its edges are, if the reference system is "EPSG:3857".
 class QUARNEL_API WMSClient : public MapClient {
 public:
-    static const std::string DEFAULT_VERSION;
+    static inline const std::string DEFAULT_VERSION = "1.1.1";
 
     ~WMSClient() override;
 
