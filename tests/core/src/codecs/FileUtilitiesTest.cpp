@@ -20,7 +20,6 @@
 namespace quarnel::codecs {
 namespace {
 
-using enum DirectionEnum;
 using mpeg2::SystemUtilities;
 using Offsets = std::vector<std::uint64_t>;
 

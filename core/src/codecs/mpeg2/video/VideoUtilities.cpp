@@ -11,8 +11,6 @@
 namespace quarnel::codecs::mpeg2 {
 namespace {
 
-using enum DirectionEnum;
-
 // ISO/IEC 13818-2 tables 6-1, 6-2, 6-12 and 6-14.
 constexpr std::uint8_t kPicture = 0x00;
 constexpr std::uint8_t kSequenceHeader = 0xB3;

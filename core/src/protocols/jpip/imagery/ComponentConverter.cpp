@@ -49,10 +49,10 @@ bool ComponentConverter::convert(Image& image, const Size& size, const std::list
     }
 
     const auto channel = [&](int colour) {
-        const auto ofComponent = [component = count < 3 ? 0 : colour](const auto& list) {
-            return *std::next(list.begin(), component);
-        };
-        return Channel(ofComponent(components), ofComponent(isSigned), ofComponent(precisions));
+        const int component = count < 3 ? 0 : colour;
+        return Channel(*std::next(components.begin(), component),
+                       *std::next(isSigned.begin(), component),
+                       *std::next(precisions.begin(), component));
     };
     const Channel red = channel(0), green = channel(1), blue = channel(2);
     for (std::size_t y = 0; y < height; ++y) {

@@ -14,8 +14,6 @@
 namespace quarnel::codecs::mpeg2 {
 namespace {
 
-using enum DirectionEnum;
-
 constexpr std::size_t kShortestFile = 2048;
 
 /// Where the times jump, there may be no packet beyond the target.

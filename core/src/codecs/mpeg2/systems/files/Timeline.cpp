@@ -7,8 +7,6 @@
 namespace quarnel::codecs {
 namespace {
 
-using enum DirectionEnum;
-
 /// So many bytes are read through in less than a second.
 constexpr std::uint64_t kReadThrough = 64 << 20;
 /// In longer files, a recording of fewer bytes may be overlooked.
