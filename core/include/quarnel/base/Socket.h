@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -58,9 +59,11 @@ public:
     /// Makes the calls in which other threads are blocked return, and all later transfers fail or
     /// find the end. Unlike `close`, safe while those threads use the socket.
     bool shutdown();
+    /// Ends the calls in which other threads wait, except that a `send` goes on.
     bool close();
     bool setBlocking(bool blocking);
 
+    /// A stream gets a given port also while connections of an earlier one linger there.
     bool bind(unsigned short port);
     /// Binds to every interface when `address` is not one of this machine.
     bool bind(const std::string& address, unsigned short port);
@@ -137,7 +140,7 @@ private:
 
     bool setDestination(const std::string& host, unsigned int port);
 
-    int _handle = -1;
+    std::atomic<int> _handle = -1;
     std::optional<Destination> _destination;
     Semaphore _sendLock;
     Semaphore _receiveLock;

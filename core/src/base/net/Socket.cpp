@@ -73,7 +73,18 @@ ssize_t receiveMessage(int handle, unsigned char* buffer, unsigned int size, soc
     return -1;
 }
 
+bool isStream(int handle) {
+    int type = 0;
+    socklen_t size = sizeof type;
+    return getsockopt(handle, SOL_SOCKET, SO_TYPE, &type, &size) == 0 && type == SOCK_STREAM;
+}
+
+/// A server that has ended with clients connected can start again at once. A port that the system
+/// chooses stays exclusive: with reuse allowed, another program could take it.
 bool bindTo(int handle, in_addr_t address, unsigned short port) {
+    if (const int reuse = 1; port != 0 && isStream(handle)) {
+        setsockopt(handle, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+    }
     sockaddr_in endpoint = makeEndpoint(address, port);
     return ::bind(handle, generic(endpoint), sizeof endpoint) == 0;
 }
@@ -135,8 +146,8 @@ bool Socket::shutdown() {
 
 bool Socket::close() {
     if (!isValid()) return false;
-    ::close(_handle);
-    _handle = -1;
+    ::shutdown(_handle, SHUT_RD);  // Closing alone would leave other threads waiting.
+    ::close(_handle.exchange(-1));
     return true;
 }
 

@@ -19,9 +19,8 @@ DaemonThread::~DaemonThread() {
 }
 
 bool DaemonThread::listen(const std::string& address, unsigned short port) {
-    return _socket.create(Socket::TYPE_TCP) && _socket.setReuseAddress(true) &&
-           _socket.setBlocking(false) && bindExactly(_socket, address, port) &&
-           _socket.listen(Server::MAXIMUM_CONNECTIONS);
+    return _socket.create(Socket::TYPE_TCP) && _socket.setBlocking(false) &&
+           bindExactly(_socket, address, port) && _socket.listen(Server::MAXIMUM_CONNECTIONS);
 }
 
 void DaemonThread::run() {

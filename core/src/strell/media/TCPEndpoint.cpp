@@ -13,7 +13,6 @@ TCPEndpoint& TCPEndpoint::operator=(const TCPEndpoint& other) {
 TCPEndpoint::Failure TCPEndpoint::acceptPeer() {
     Socket listener;
     if (!listener.create(Socket::TYPE_TCP)) return "Failed to create accept socket.";
-    listener.setReuseAddress(true);
 
     const std::string port = std::to_string(_settings.port);
     if (_settings.interface.empty()) {
@@ -46,7 +45,6 @@ TCPEndpoint::Failure TCPEndpoint::connectToPeer(unsigned short sourcePort) {
 
 TCPEndpoint::Failure TCPEndpoint::bindBeforeConnecting(unsigned short sourcePort) {
     const std::string port = std::to_string(sourcePort);
-    if (sourcePort != 0) _socket.setReuseAddress(true);  // The last connection may linger on it.
     if (_settings.interface.empty()) {
         if (sourcePort == 0 || _socket.bind(sourcePort)) return std::nullopt;
         return "Could not bind to port " + port + ".";

@@ -77,7 +77,6 @@ bool ImportDeliveryThread::start(const std::string& filename, bool sliced, unsig
 
 std::string ImportDeliveryThread::listen(unsigned short port) {
     if (!_listener.create(Socket::TYPE_TCP)) return "Failed to create socket.";
-    _listener.setReuseAddress(port != 0);
     if (!(_localAddress.empty() ? _listener.bind(port) : _listener.bind(_localAddress, port))) {
         return "Failed to bind to port " + std::to_string(port) + ".";
     }

@@ -9,11 +9,9 @@ namespace quarnel::strell {
 std::string ClientConnection::open(const std::string& host, unsigned short port,
                                    unsigned int timeout) {
     if (!_socket.create(Socket::TYPE_TCP)) return "Socket creation failed.";
-    if (const unsigned short localPort = _client.getConnectionLocalPort(); localPort != 0) {
-        _socket.setReuseAddress(true);  // The last connection may linger on the port.
-        if (!_socket.bind(localPort)) {
-            return "Failed to bind to port " + std::to_string(localPort) + ".";
-        }
+    const unsigned short localPort = _client.getConnectionLocalPort();
+    if (localPort != 0 && !_socket.bind(localPort)) {
+        return "Failed to bind to port " + std::to_string(localPort) + ".";
     }
     if (std::string failure = connect(host, port, timeout); !failure.empty()) return failure;
     if (!_socket.getAddress(_localAddress) || !_socket.getPeerAddress(_peerAddress)) {

@@ -30,7 +30,6 @@ Outcome DataLink::listen(DeliveryPorts& ports, const std::string& localAddress) 
     unsigned short port = 0;
     while ((_port = ports.claim(port))) {
         if (!_listener.create(Socket::TYPE_TCP)) return failure("Server socket creation error.");
-        _listener.setReuseAddress(port != 0);
         const bool isBound = _listener.bind(localAddress, port);
         // Programs that reuse addresses can bind to one port, but only the first can listen.
         if (isBound && _listener.listen(kBacklog)) {

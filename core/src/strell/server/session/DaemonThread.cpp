@@ -36,8 +36,6 @@ bool DaemonThread::listen(unsigned short port) {
     if (!_listener.create(Socket::TYPE_TCP)) {
         return fail("Unable to create socket for connections.");
     }
-    // With reuse allowed, another program could take the port that the system has chosen.
-    _listener.setReuseAddress(port != 0);
 
     const std::string interface = _core.reach.getNetworkInterface();
     std::string wanted;

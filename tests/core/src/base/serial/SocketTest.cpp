@@ -174,6 +174,52 @@ TEST_F(Connection, WaitingEndsWithPatienceOrShutdown) {
     EXPECT_FALSE(blocked.get());
 }
 
+TEST(Socket, AServerCanStartAgainWhileItsConnectionsLinger) {
+    Socket chosen;
+    ASSERT_TRUE(chosen.create(Socket::TYPE_TCP) && chosen.bind(0));
+    bool reuse = true;
+    EXPECT_TRUE(chosen.getReuseAddress(reuse));
+    EXPECT_FALSE(reuse) << "Another program could take the port";
+    const unsigned short port = chosen.getPort();
+    chosen.close();
+
+    for (int start = 0; start < 2; ++start) {
+        Socket listener;
+        Socket client;
+        Socket server;
+        ASSERT_TRUE(listener.create(Socket::TYPE_TCP));
+        ASSERT_TRUE(listener.bind(port)) << start;
+        ASSERT_TRUE(listener.listen(1));
+        ASSERT_TRUE(client.create(Socket::TYPE_TCP) && client.connect(kLoopback, port));
+        ASSERT_TRUE(listener.accept(&server));
+        Socket second;
+        ASSERT_TRUE(second.create(Socket::TYPE_TCP));
+        EXPECT_FALSE(second.bind(port)) << "The port is taken";
+        server.close();
+    }
+}
+
+TEST_F(Connection, ClosingEndsTheCallsOfOtherThreads) {
+    const auto endsWhenClosed = [](Socket& socket, auto call) {
+        auto blocked = std::async(call);
+        const bool waited =
+            blocked.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout;
+        socket.close();
+        blocked.get();
+        return waited;
+    };
+    Socket listener;
+    Socket datagrams;
+    Socket caller;
+    ASSERT_TRUE(listener.create(Socket::TYPE_TCP) && listener.listen(1));
+    ASSERT_TRUE(datagrams.create(Socket::TYPE_UDP) && datagrams.bind(0));
+    Bytes bytes(1);
+    EXPECT_TRUE(endsWhenClosed(listener, [&] { return listener.accept(&caller); }));
+    EXPECT_TRUE(endsWhenClosed(datagrams, [&] { return datagrams.receive(bytes.data(), 1) > 0; }));
+    EXPECT_TRUE(endsWhenClosed(server, [&] { return server.receive(bytes.data(), 1) > 0; }));
+    EXPECT_FALSE(caller.isValid());
+}
+
 TEST(Socket, SendsABufferAsOneDatagramABlock) {
     Socket receiver;
     Socket sender;
