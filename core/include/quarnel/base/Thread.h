@@ -22,6 +22,7 @@ public:
     Thread() = default;
     Thread(const Thread&) = delete;
     Thread& operator=(const Thread&) = delete;
+    /// Leaves a thread that still runs alone.
     virtual ~Thread();
 
     /// Returns once the thread runs. False while active. `stackSize` is a minimum in bytes, raised
@@ -37,7 +38,6 @@ public:
     /// The priority given to `start`, with 4 for 0. False unless active.
     bool getPriority(unsigned int& priority) const;
 
-protected:
     virtual void run() = 0;
 
 private:

@@ -25,6 +25,7 @@ struct StartRecord {
     Thread& thread;
     unsigned int priority;
     Semaphore started{0, 1};
+    std::atomic<bool> runs = false;
 };
 
 /// Raising a priority takes privileges, so this settles for the nearest step that is allowed.
@@ -60,7 +61,11 @@ void Thread::sleep(unsigned int milliseconds) {
 }
 
 Thread::~Thread() {
-    join();
+    if (_active) {
+        pthread_detach(_handle);
+    } else {
+        join();
+    }
 }
 
 /// After `run`, a thread still frees what libraries keep for it. Were the process to end meanwhile,
@@ -74,7 +79,11 @@ bool Thread::start(unsigned int priority, unsigned int stackSize) {
     join();
     StartRecord record{*this, priority};
     _handle = create(entry, &record, stackSize);
-    return _handle != 0 && record.started.lock();
+    if (_handle == 0 || !record.started.lock()) return false;
+    // The program may end at once, and with it the derived object. A thread that has yet to call
+    // `run` would then find no body for it.
+    while (!record.runs) std::this_thread::yield();
+    return true;
 }
 
 void* Thread::entry(void* startRecord) {
@@ -84,7 +93,8 @@ void* Thread::entry(void* startRecord) {
     thread._priority = record.priority == 0 ? kSystemNormalPriority : record.priority;
     thread._id = getCurrentThreadID();
     thread._active = true;
-    record.started.unlock();  // The record ends with this,
+    record.started.unlock();
+    record.runs = true;  // The record ends with this,
     thread.run();
     thread._active = false;  // and the object may end with this.
     return nullptr;

@@ -129,6 +129,24 @@ TEST(Thread, HasEndedForTheSystemTooWhenItsObjectGoes) {
     EXPECT_TRUE(cleaned);
 }
 
+TEST(Thread, DoesNotKeepAProgramFromEnding) {
+    struct Worker : Thread {
+        void run() override {
+            running.unlock();
+            while (true) sleep(1000);
+        }
+        Semaphore running{0, 1};
+    };
+    const auto endWhileOneRuns = [] {
+        alarm(10);
+        static Worker worker;
+        worker.start();
+        worker.running.lock();
+        std::exit(0);
+    };
+    EXPECT_EXIT(endWhileOneRuns(), testing::ExitedWithCode(0), "");
+}
+
 TEST(ThreadPool, RunsEveryTaskOnceWhileItIsResized) {
     std::vector<Task> tasks(4000);
     ThreadPool pool;
