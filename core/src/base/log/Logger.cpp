@@ -27,7 +27,10 @@ std::string timePrefix() {
 
 void writeLine(const std::string& message) {
     const std::lock_guard lock(streamMutex);
-    if (std::ostream* stream = currentStream) *stream << timePrefix() + message << std::endl;
+    std::ostream* const stream = currentStream;
+    if (!stream) return;
+    stream->clear();  // Its disk may have been full for a while.
+    *stream << timePrefix() + message << std::endl;
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "quarnel/base/AssertHandlerToDialog.h"
 #include "quarnel/base/LogRecord.h"
+#include "quarnel/base/Logger.h"
 #include "quarnel/base/LoggingClass.h"
 #include "quarnel/base/WideStrings.h"
 #include "tests/libs/checks/RecordedFailures.h"
@@ -70,6 +71,15 @@ TEST(Assert, AnIgnoredPlaceStaysSilent) {
     } handler;
     for (const int line : {1, 1, 2, 1}) handler.handle("m", "f", line);
     EXPECT_EQ(handler.reports, 2);
+}
+
+TEST(Logger, GoesOnAfterItsStreamHasFailed) {
+    std::ostringstream stream;
+    Logger::setStream(&stream);
+    stream.setstate(std::ios::badbit);
+    Logger::log("after");
+    Logger::setStream(nullptr);
+    EXPECT_THAT(stream.str(), testing::EndsWith(": after\n"));
 }
 
 TEST(LoggingClass, FiltersByLevelAndIdentifier) {
