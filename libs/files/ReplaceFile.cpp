@@ -9,6 +9,8 @@
 #include <fstream>
 #include <random>
 
+#include "libs/files/Drafts.h"
+
 namespace quarnel::files {
 namespace {
 
@@ -55,11 +57,7 @@ public:
     const fs::path& GetPath() const { return m_Path; }
 
     void Write(std::span<const std::byte> bytes) {
-        while (!bytes.empty()) {
-            const ssize_t written = write(m_Descriptor, bytes.data(), bytes.size());
-            if (written < 0 && errno != EINTR) Fail();
-            if (written > 0) bytes = bytes.subspan(written);
-        }
+        if (!writeAll(m_Descriptor, bytes)) Fail();
     }
 
     void WaitForDisk() {
@@ -109,12 +107,13 @@ void ReplaceBy(const std::string& fileName, auto fill) {
     if (fs::exists(old) && !fs::is_regular_file(old)) Fail(EINVAL);
     if (fs::exists(old) && access(path.c_str(), W_OK) != 0) Fail();
 
-    VDraft draft(path);
-    if (fs::exists(old)) fs::permissions(draft.GetPath(), old.permissions());
+    VDraft draft(draftNeighbour(path));
+    std::error_code ignored;  // Some network storage has no permissions.
+    if (fs::exists(old)) fs::permissions(draft.GetPath(), old.permissions(), ignored);
     fill(draft);
     draft.WaitForDisk();
-    fs::rename(draft.GetPath(), path);
-    RemoveAbandonedDrafts(path.parent_path());
+    if (!putInPlace(draft.GetPath(), path)) Fail();
+    RemoveAbandonedDrafts(draft.GetPath().parent_path());
 }
 
 }  // namespace

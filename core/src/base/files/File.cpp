@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <random>
 
+#include "libs/files/Drafts.h"
+
 namespace quarnel::files {
 
 File open(const std::string& path, const std::string& mode) {
@@ -65,7 +67,7 @@ bool createDirectories(const std::string& path) {
 
 Replacement::Replacement(const std::string& path)
     : _path(path),
-      _stagedPath(path + ".new" + std::to_string(std::random_device()())),
+      _stagedPath(draftNeighbour(path) + ".new" + std::to_string(std::random_device()())),
       _file(open(_stagedPath, "wx")) {
     struct stat old;
     if (!_file) {
@@ -85,9 +87,7 @@ bool Replacement::stage(std::string_view contents) {
 }
 
 bool Replacement::commit() {
-    if (std::rename(_stagedPath.c_str(), _path.c_str()) != 0) return false;
-    _stagedPath.clear();
-    return true;
+    return putInPlace(_stagedPath, _path);
 }
 
 }  // namespace quarnel::files

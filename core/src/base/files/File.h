@@ -40,14 +40,15 @@ bool writeAll(const std::string& path, std::string_view contents);
 /// Creates a directory and its parents, taking every character of `path` as it stands.
 bool createDirectories(const std::string& path);
 
-/// New contents for a file, which take its place in one step or not at all.
+/// New contents for a file, which take its place in one step or not at all. The file keeps its
+/// permissions, and its owner or else its group. One that can only be written in place is.
 class Replacement {
 public:
     explicit Replacement(const std::string& path);
     ~Replacement();
 
     bool isOpen() const { return _file != nullptr; }
-    /// Stores all of the contents, beside the file. Call it once.
+    /// Stores all of the contents, for now elsewhere. Call it once.
     bool stage(std::string_view contents);
     /// In place of `stage`: where a writer that takes a path may put the contents. They are then
     /// not forced onto the disk.

@@ -1,0 +1,113 @@
+#include "libs/files/ReplaceFile.h"
+
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <functional>
+#include <ostream>
+
+#include "libs/files/Drafts.h"
+#include "tests/support/Files.h"
+#include "tests/support/TemporaryDirectory.h"
+
+namespace quarnel::test {
+namespace {
+
+constexpr uid_t kOwner = 12'345;
+constexpr gid_t kGroup = 23'456;
+constexpr uid_t kColleague = 65'534;
+
+const bool isRoot = geteuid() == 0;
+
+/// Whether a colleague who is in these groups succeeds. Who runs the tests without being root is
+/// the colleague, and has no others.
+bool asColleague(const std::vector<gid_t>& groups, const std::function<bool()>& action) {
+    const int child = fork();
+    if (child == 0) {
+        const bool isReady = !isRoot || (setgroups(groups.size(), groups.data()) == 0 &&
+                                         setgid(kColleague) == 0 && setuid(kColleague) == 0);
+        try {
+            _exit(isReady && action() ? 0 : 1);
+        } catch (const std::exception& error) {
+            fprintf(stderr, "%s\n", error.what());
+        }
+        _exit(1);
+    }
+    int status = -1;
+    return waitpid(child, &status, 0) == child && status == 0;
+}
+
+TEST(ReplaceFile, LeavesFilesToTheirUsers) {
+    const struct {
+        const char* description;
+        mode_t folder;
+        std::vector<gid_t> groups;
+        uid_t ownerAfterwards;
+    } cases[] = {
+        {"a shared project", 0777, {kGroup}, kColleague},
+        {"another's file", 0777, {}, kOwner},
+        {"a sticky folder", 01777, {kGroup}, kOwner},
+        {"a closed folder", 0555, {kGroup}, kOwner},
+    };
+    for (const auto& [description, mode, groups, ownerAfterwards] : cases) {
+        SCOPED_TRACE(description);
+        const TemporaryDirectory folder;
+        const TemporaryDirectory temporary;
+        const std::string path = folder / "project";
+        writeText(path, "much older");
+        ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+        ASSERT_EQ(chmod(temporary.path().c_str(), 0777), 0);
+        ASSERT_EQ(chmod(folder.path().c_str(), mode), 0);
+        ASSERT_TRUE(!isRoot || chown(path.c_str(), kOwner, kGroup) == 0);
+        setenv("TMPDIR", temporary.path().c_str(), 1);
+        EXPECT_TRUE(asColleague(groups, [&] {
+            files::replaceFile(path, [](std::ostream& out) { return !!(out << "new"); });
+            return true;
+        }));
+        unsetenv("TMPDIR");
+        chmod(folder.path().c_str(), 0755);
+
+        EXPECT_EQ(readText(path), "new");
+        struct stat status;
+        ASSERT_EQ(stat(path.c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & ACCESSPERMS, 0666);
+        EXPECT_TRUE(!isRoot || (status.st_uid == ownerAfterwards && status.st_gid == kGroup));
+        const std::filesystem::directory_iterator entries(folder.path());
+        EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
+        EXPECT_TRUE(std::filesystem::is_empty(temporary.path()));
+    }
+}
+
+TEST(ReplaceFile, PutsADraftInPlaceOfAFileThatCannotBeWritten) {
+    const TemporaryDirectory folder;
+    const std::string path = folder / "file";
+    writeText(path, "old");
+    ASSERT_EQ(chmod(path.c_str(), 0444), 0);
+    ASSERT_EQ(chmod(folder.path().c_str(), 0777), 0);
+    EXPECT_TRUE(asColleague({}, [&] {
+        writeText(folder / "draft", "new");
+        return files::putInPlace(folder / "draft", path);
+    }));
+    EXPECT_EQ(readText(path), "new");
+}
+
+TEST(ReplaceFile, KeepsTheOwnerWhereThatIsAllowed) {
+    const TemporaryDirectory folder;
+    const std::string path = folder / "project";
+    writeText(path, "old");
+    ASSERT_TRUE(!isRoot || chown(path.c_str(), kOwner, kGroup) == 0);
+    ASSERT_EQ(chmod(path.c_str(), 0640), 0);
+    files::replaceFile(path, std::as_bytes(std::span("new", 3)));
+    struct stat status;
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(readText(path), "new");
+    EXPECT_EQ(status.st_mode & ACCESSPERMS, 0640);
+    EXPECT_TRUE(!isRoot || (status.st_uid == kOwner && status.st_gid == kGroup));
+}
+
+}  // namespace
+}  // namespace quarnel::test
