@@ -27,7 +27,7 @@ public:
     /// Never replaces `to`, and leaves no partial copy.
     static bool copyFile(const std::string& from, const std::string& to);
 
-    /// Appends the names of all entries but "." and "..", in the file system's order.
+    /// Appends the names of all entries but "." and "..", sorted.
     static bool getFileList(std::list<std::string>& names, const std::string& directory);
     /// Appends the entries of the chosen kinds.
     static bool getFileList(std::list<FileInformation>& entries, const std::string& directory,

@@ -10,6 +10,7 @@
 #include <filesystem>
 
 #include "core/src/base/files/File.h"
+#include "libs/files/Drafts.h"
 
 namespace quarnel {
 
@@ -51,30 +52,37 @@ bool FileUtilities::rename(const std::string& from, const std::string& to) {
         if (std::rename(from.c_str(), to.c_str()) == 0) return true;
     }
     if (errno != EXDEV || !copyFile(from, to)) return false;
+    if (struct stat old; ::stat(from.c_str(), &old) == 0) files::takeOwner(to, old);
     if (::unlink(from.c_str()) == 0) return true;
     ::unlink(to.c_str());
     return false;
 }
 
 bool FileUtilities::copyFile(const std::string& from, const std::string& to) {
-    std::error_code error;
-    const fs::file_time_type modified = fs::last_write_time(from, error);
-    // Claiming the name first makes sure that a failure removes only what was made here.
-    if (error || !files::open(to, "wx")) return false;
-    if (!fs::copy_file(from, to, fs::copy_options::overwrite_existing, error)) {
+    struct stat status;
+    const files::File source = files::length(from) ? files::open(from, "r") : nullptr;
+    if (!source || ::fstat(::fileno(source.get()), &status) != 0) return false;
+    files::File copy = files::open(to, "wx");
+    if (!copy) return false;
+    ::fchmod(::fileno(copy.get()), status.st_mode & ALLPERMS);  // Not on all network storage.
+    if (!files::copyContents(::fileno(source.get()), ::fileno(copy.get())) || !files::close(copy)) {
         ::unlink(to.c_str());
         return false;
     }
-    fs::last_write_time(to, modified, error);
+    const timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
+    ::utimensat(AT_FDCWD, to.c_str(), times, 0);
     return true;
 }
 
 bool FileUtilities::getFileList(std::list<std::string>& names, const std::string& directory) {
     std::error_code error;
+    std::list<std::string> found;
     for (fs::directory_iterator entry(directory, error), end; entry != end;
          entry.increment(error)) {
-        names.push_back(entry->path().filename());
+        found.push_back(entry->path().filename());
     }
+    found.sort();  // File systems list them in the order of their hashes.
+    names.splice(names.end(), found);
     return !error;
 }
 

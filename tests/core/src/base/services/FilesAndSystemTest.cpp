@@ -1,8 +1,10 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 
 #include "quarnel/base/FileUtilities.h"
@@ -30,10 +32,42 @@ TEST(FileUtilities, NeverReplacesAFile) {
     EXPECT_TRUE(FileUtilities::copyFile(folder / "a", folder / "c"));
 
     const std::string otherVolume = "/dev/shm/quarnel-test-" + std::to_string(::getpid());
+    const uid_t owner = ::geteuid() == 0 ? 12'345 : ::geteuid();
+    ASSERT_EQ(::chown((folder / "c").c_str(), owner, -1), 0);
     EXPECT_TRUE(FileUtilities::rename(folder / "c", otherVolume));
     EXPECT_FALSE(FileUtilities::fileExists(folder / "c"));
     EXPECT_TRUE(FileUtilities::rename(otherVolume, folder / "d"));
     EXPECT_EQ(readText(folder / "d"), "1");
+    struct stat status;
+    ASSERT_EQ(::stat((folder / "d").c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, owner);
+}
+
+TEST(FileUtilities, TellsOfADiskThatFillsUpDuringACopy) {
+    const TemporaryDirectory folder;
+    writeFile(folder / "a", Bytes(100'000));
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{50'000, usual.rlim_max};
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const bool copied = FileUtilities::copyFile(folder / "a", folder / "b");
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, previous);
+    EXPECT_FALSE(copied);
+    EXPECT_FALSE(FileUtilities::fileExists(folder / "b"));
+}
+
+TEST(FileUtilities, ListsNamesInOrder) {
+    const TemporaryDirectory folder;
+    std::list<std::string> expected{"z"};
+    for (int i = 100; i < 200; ++i) {
+        expected.push_back("frame" + std::to_string(i));
+        writeText(folder / expected.back(), "");
+    }
+    std::list<std::string> names{"z"};
+    ASSERT_TRUE(FileUtilities::getFileList(names, folder.path()));
+    EXPECT_EQ(names, expected);
 }
 
 TEST(FileUtilities, ListsAndTotalsWithoutFollowingLinks) {
