@@ -4,8 +4,8 @@
 #include <string>
 
 /// A file that gets its name once it is whole. A run that fails leaves what bore the name before;
-/// one that is killed also leaves a file that ends in ".part". Pipes and devices are written at
-/// once.
+/// one that is killed also leaves a file that ends in ".part". An existing file keeps its owner and
+/// mode. Pipes and devices are written at once, as is a file in a folder that is closed to us.
 class OutputFile : public std::ofstream {
 public:
     /// Throws if the file cannot be created, or is the input.

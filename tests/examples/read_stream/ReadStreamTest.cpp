@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 #include <sstream>
 
@@ -192,6 +194,26 @@ TEST(ReadStream, FindsTheSyntheticFlightWhereItsCameraLooks) {
     EXPECT_NEAR(
         column(json, "frame['footprint'][0][1] - frame['latitude']").at(0) * kMetresInDegree,
         halfWidth, 0.5);
+}
+
+TEST(ReadStream, WritesToPipesAndFilesWithoutChangingWhatTheyAre) {
+    namespace fs = std::filesystem;
+    const Clip clip({.frames = 12});
+    const TemporaryDirectory folder;
+    const std::string pipe = folder / "pipe", file = folder / "file";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    fs::create_symlink(pipe, folder / "link");  // as that to a shell's pipe
+    Process reader({"cp", pipe, folder / "piped"});
+    EXPECT_EQ(readStream({clip.path(), "--raw", folder / "link"}).status, 0);
+    EXPECT_TRUE(fs::is_fifo(fs::symlink_status(pipe)));
+    EXPECT_TRUE(fs::is_symlink(folder / "link"));
+    EXPECT_EQ(reader.wait().status, 0);
+
+    writeText(file, "old");
+    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(readStream({clip.path(), "--raw", file}).status, 0);
+    EXPECT_TRUE(readText(file) == readText(folder / "piped"));
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 }
 
 TEST(ReadStream, RefusesWhatItCannotReadInOneLine) {
