@@ -273,30 +273,55 @@ double FindShareOfBrim(const VDataManager& project, FrameId frame, SensorId sens
     return brim.empty() ? 0 : static_cast<double>(found) / brim.size();
 }
 
+/// How far the brim's dots lie from where the camera should show them, in pixels, in the median.
+double FindMisfitOfBrim(const VDataManager& project, FrameId frame, SensorId sensor) {
+    TMatrix3x4 camera;
+    VRadialDistortion lens;
+    project.GetCameraAt(sensor, frame, GlobalStructureId, camera);
+    project.GetSensorCalibration(sensor, lens);
+    std::vector<double> misfits;
+    for (const PointId point : project.GetPointsOfMotionGroup(BrimMotionGroupId)) {
+        VBlob_V3 blob;
+        if (!project.GetTrackedDetection(point, sensor, blob, frame)) continue;
+        const TVector2 expected =
+            ProjectToImage(camera, lens, project.GetHeadBarPointPosition(point));
+        misfits.push_back(std::sqrt(SquaredDistance(expected, blob.GetCentreD())));
+    }
+    return Median(misfits);
+}
+
+/// Whether the brim tells where the camera is, also after a knock. Half of a brim that moved can be
+/// found in its other dots, but these do not fit.
+bool IsHeldByBrim(const VDataManager& project, FrameId frame, SensorId sensor) {
+    constexpr double kEnough = 0.75;
+    constexpr double kEnoughIfExact = 0.5;
+    constexpr double kExact = 0.1;  // pixels
+    const double share = FindShareOfBrim(project, frame, sensor);
+    return share >= kEnough ||
+           (share >= kEnoughIfExact && FindMisfitOfBrim(project, frame, sensor) <= kExact);
+}
+
 /// Whether the cameras are where the brim or the ROM has them, but for one, which the take can do
 /// without. An XCP file that lists them in another order displaces at least two.
 bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataManager& rom,
                        int romFrameIndex, const TSensorMap& sensors) {
-    constexpr double kSeen = 0.75;  // Half of a brim that moved can be found in its other dots.
     const FrameId frame = project.FrameIdFromIndex(frameIndex);
     const FrameId romFrame = rom.FrameIdFromIndex(romFrameIndex);
     const bool isBrimSeen = std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
-        return FindShareOfBrim(project, frame, sensor) >= kSeen;
+        return IsHeldByBrim(project, frame, sensor);
     });
     int displaced = 0;
     for (const auto& [theirs, ours] : sensors) {
         if (project.GetImage(frame, ours).empty()) continue;  // The tracker has told.
+        if (IsHeldByBrim(project, frame, ours)) continue;
         const double seen = FindShareOfBrim(project, frame, ours);
-        if (seen >= kSeen) continue;  // The brim tells where it is, also after a knock.
         VCameraPose calibrated, found;
         rom.FindCameraPose(theirs, GlobalStructureId, romFrame, calibrated.R, calibrated.t);
         project.FindCameraPose(ours, GlobalStructureId, frame, found.R, found.t);
-        // The others stay where they were calibrated, but for a few tenths of a millimetre, or some
-        // millimetres where they see a little of the brim.
-        double furthest = seen > 0 ? 5 : 2;
-        // A camera may have been knocked, and a hand may hide the brim that it saw in the ROM. Then
-        // the face's markers tell where it is, as long as another camera sees the brim.
-        if (isBrimSeen && FindShareOfBrim(rom, romFrame, theirs) >= kSeen) furthest = 8;
+        // As long as another camera sees the brim, the face's markers tell where one is that was
+        // knocked. Else all stay where they were calibrated, but for a few tenths of a millimetre,
+        // or some millimetres where they see a little of the brim.
+        const double furthest = isBrimSeen ? 8 : seen > 0 ? 5 : 2;
         if (Distance(calibrated.t, found.t) > furthest) {
             ++displaced;
             VANTRACE_WARN("Fenra",

@@ -9,8 +9,9 @@ import capture_session
 import numpy as np
 from c3d_reader import C3D
 from capture_file import Take, write_capture
-from head_rig import MIDLINE, Rig
+from head_rig import MIDLINE, Rig, brim_positions
 from scipy.spatial.transform import Rotation
+from solved_rom import write_rom
 
 
 class Accuracy(harness.TestCase):
@@ -61,15 +62,30 @@ class Accuracy(harness.TestCase):
         capture_session.process(rig.record(folder, "take", frames=1), self.rom, folder)
         self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 0.5)
 
+    def test_half_of_the_brim_tells_where_knocked_cameras_are(self):
+        left_to_right = sorted(brim_positions(), key=lambda dot: dot[0])
+        folder, rig = self.folder / "half", Rig(brim=np.array(left_to_right[12:]))
+        folder.mkdir()
+        for camera in rig.cameras[:2]:
+            camera.position = camera.position + [4, -4, 2]
+        capture_session.process(rig.record(folder, "take", frames=1), self.rom, folder)
+        self.assertLessEqual(self.largest_error(folder, [rig.positions(0)]), 0.5)
+
     def test_knocked_cameras_need_not_see_the_brim_if_others_do(self):
+        """Neither in the take nor in its ROM."""
         folder, seen, hidden = self.folder / "hidden", Rig(), Rig(brim=np.empty((0, 3)))
         folder.mkdir()
         seen.cameras, hidden.cameras = seen.cameras[1:3], hidden.cameras[::3]
+        record = lambda *how: sorted(f for rig in (seen, hidden) for f in rig.record(folder, *how))
+        rom, dots = folder / "rom.fenra", self.rig.labelled_dots()
+        captures = record("rom", 2, True)
+        write_rom(rom, captures, self.folder / "rig.xcp", dots, capture_session.SETTINGS)
         for camera in hidden.cameras:
             camera.position = camera.position + [2, -2, 1]
-        files = [path for rig in (seen, hidden) for path in rig.record(folder, "take", frames=1)]
-        capture_session.process(sorted(files), self.rom, folder)
-        self.assertLessEqual(self.largest_error(folder, [self.rig.positions(0)]), 0.5)
+        captures = record("take", 1)
+        for start in (self.rom, rom):
+            capture_session.process(captures, start, folder)
+            self.assertLessEqual(self.largest_error(folder, [self.rig.positions(0)]), 0.5)
 
     def test_the_pictures_need_not_show_the_brim(self):
         folder, rig = self.folder / "bare", Rig(brim=np.empty((0, 3)))
