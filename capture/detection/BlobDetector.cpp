@@ -76,7 +76,8 @@ bool VBlobDetector::DetectAndAdd(tmv_progress& progress) {
             found.emplace_back(image, std::move(picture.Blobs));
         }
     }
-    const bool isWholeTake = frames.size() == m_DataManager->GetFrameCount();
+    const bool isWholeTake = frames.size() == m_DataManager->GetFrameCount() &&
+                             sensors.size() == m_DataManager->GetSensorCount();
     if (!pictures.Report(*m_DataManager, kProgressMessage) ||
         !HaveMarkers(*m_DataManager, found, isWholeTake)) {
         return false;

@@ -207,7 +207,8 @@ bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures,
             return HasDetectorOutput(project, frame, sensor);
         });
     };
-    if (std::ranges::none_of(frames, showsMarkers)) {
+    const bool isWholeTake = frames.size() + 1 >= project.GetFrameCount();  // with the reference
+    if (isWholeTake && std::ranges::none_of(frames, showsMarkers)) {
         VANTRACE_ERROR("Fenra",
                        "Tracking | The pictures show no markers. Do the BlobParameters suit them?");
         return false;

@@ -26,8 +26,8 @@ bool HasKnockedCamera(const VDataManager& project, FrameId reference, FrameId pr
 void WarnOfConfusedMarkers(const VDataManager& project, const VMissingPictures& pictures,
                            FrameId reference, const std::vector<FrameId>& frames);
 
-/// False, with an error, where no frame shows any marker. Warns of cameras that show too few, in
-/// which the detector misses many, or which disagree on where they are.
+/// False, with an error, where no frame of a whole take shows any marker. Warns of cameras that
+/// show too few, in which the detector misses many, or which disagree on where they are.
 bool CheckMarkers(const VDataManager& project, const VMissingPictures& pictures, FrameId reference,
                   std::vector<FrameId> frames);
 

@@ -19,7 +19,7 @@ public:
     bool IsMissing(const TImageId& image) const;
 
     /// Warns of each camera without all its pictures, by its name and the first frame. False, with
-    /// an error instead, when there was no picture at all.
+    /// an error instead, when there was no picture at all, unless the recorder dropped them.
     bool Report(const VDataManager& project, const char* operation) const;
 
 private:

@@ -197,7 +197,23 @@ TEST_F(OnlineTracker, NamesTheCamerasThatStopShowingMarkers) {
     EXPECT_THAT(log.texts(),
                 testing::ElementsAreArray(std::vector(
                     3, HasSubstr("of its markers in [2] of [3] frames, first in frame [2]."))));
-    EXPECT_FALSE(Tracker().Track({}, 4, 1));
+    EXPECT_TRUE(Tracker().Track({}, 4, 1));
+    EXPECT_THAT(log.texts(),
+                Contains(HasSubstr("in [1] of [1] frames, first in frame [4].")).Times(4));
+}
+
+TEST_F(OnlineTracker, FailsWhereAWholeTakeShowsNoMarkers) {
+    project = face.makeProject(3);
+    face.solve(*project, 0);
+    UseEmbeddedBlobModels(*project->GetPropertyManager());
+    const ByteImage& picture = face.view(0, 0).image;
+    for (const int frame : {1, 2}) {
+        for (int camera = 0; camera < face.cameras; ++camera) {
+            project->SetImage({Frame(frame), Sensor(camera)}, {picture.width(), picture.height()});
+        }
+    }
+    EXPECT_TRUE(Tracker().Track({}, 1, 1));
+    EXPECT_FALSE(Tracker().Track({}, 1, -1));
     EXPECT_THAT(log.texts(), Contains(HasSubstr("The pictures show no markers.")));
 }
 
