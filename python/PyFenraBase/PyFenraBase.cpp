@@ -71,9 +71,12 @@ bool CheckIndex(const char* kind, int index, int count) {
     return isValid;
 }
 
+/// Where all cameras dropped the frame, its positions are predicted, and there are no links.
 bool IsTracked(const VDataManager& project, int frameIndex) {
-    return std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
-        const FrameId frame = project.FrameIdFromIndex(frameIndex);
+    const FrameId frame = project.FrameIdFromIndex(frameIndex);
+    std::vector<PointId> face;
+    project.GetPointIdsForFrame(GlobalStructureId, frame, face, /*withHeadBar=*/false);
+    return !face.empty() || std::ranges::any_of(project.GetSensorIds(), [&](SensorId sensor) {
         return !project.GetTrackedPointIdsForImage(frame, sensor).empty();
     });
 }

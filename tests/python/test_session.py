@@ -15,6 +15,7 @@ import h5py
 import numpy as np
 import performer
 from c3d_reader import C3D
+from capture_file import Take, write_capture
 from head_rig import Rig
 from numpy.testing import assert_allclose
 from PyFenraExport import FenraExport
@@ -208,6 +209,26 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         with harness.captured(harness.STDERR) as log:
             self.assertTrue(project.export_c3d(self.folder / "a.c3d", False, True))
         self.assertIn("last call of track failed", log.text)
+
+    def test_frames_that_all_cameras_dropped_are_passed_over(self):
+        folder = self.folder / "dropped"
+        folder.mkdir()
+        for camera in self.rig.cameras:
+            take = Take(channel=camera.channel, frames=3, dropped=[1], qp=20)
+            render = lambda i, camera=camera: self.rig.render(camera, i)[0]
+            write_capture(folder / f"{camera.channel}.vesk", take, render)
+        project = self.imported(sorted(folder.glob("*.vesk")))
+        for name, value in capture_session.SETTINGS.items():
+            self.assertTrue(project.set_property(name, value))
+        self.assertTrue(project.initialize_from_ROM(self.rom, 0, 0, False))
+        for frame in (1, 2, 3):
+            self.assertTrue(project.detect_blobs([], frame, frame))
+            self.assertTrue(project.track(frame, 1))
+        self.assertTrue(project.track())
+        self.assertTrue(project.track_data(0, 2))
+        with harness.captured(harness.STDOUT) as progress:
+            self.assertTrue(project.track(2, 1))
+        self.assertTrue(progress.text, "it is tracked anew")
 
     def test_a_rom_that_does_not_fit_is_refused(self):
         start = self.imported(self.captures[:3]).initialize_from_ROM
