@@ -79,26 +79,48 @@ int FindBrightness(const cv::Mat& pixels) {
     return level;
 }
 
+/// The grey level of the brightest thing that is as large as a marker. Glints are smaller, and the
+/// strokes of the recorder's counter thinner.
+double FindWhitestMarker(const cv::Mat& pixels, double leastRadius) {
+    const int side = leastRadius < kLeastUsualRadius ? 3 : 5;  // of a square within the marker
+    cv::Mat darkestNearby;
+    cv::erode(pixels, darkestNearby, cv::Mat::ones(side, side, CV_8U));
+    double level = 0;
+    cv::minMaxLoc(darkestNearby, nullptr, &level);
+    return level;
+}
+
 /// The forests and the fit know grey levels as they are under full light. With much less, markers
-/// stand out by too few of them.
-cv::Mat BrightenIfDark(const cv::Mat& pixels) {
-    constexpr int kBrightEnough = 128;
+/// stand out by too few of them. White ones must not saturate, for that widens them.
+cv::Mat BrightenIfDark(const cv::Mat& pixels, const VBlobDetectorParameters& parameters) {
+    constexpr double kBrightEnough = 128;
     constexpr int kNothingButNoise = 16;
     const int brightness = FindBrightness(pixels);
     if (brightness < kNothingButNoise || brightness >= kBrightEnough) return pixels;
+    double gain = kBrightEnough / brightness;
+    if (parameters.FindWhiteBlobs) {
+        gain = std::min(gain, 255 / FindWhitestMarker(pixels, parameters.WhiteMinRadius));
+    }
     cv::Mat brightened;
-    pixels.convertTo(brightened, CV_8U, static_cast<double>(kBrightEnough) / brightness);
+    pixels.convertTo(brightened, CV_8U, gain);
     return brightened;
 }
 
 /// How many times as large a picture must be for its smallest markers to have the usual radius.
-/// Fits of smaller ones are up to twice as far off.
+/// Fits of smaller ones are up to twice as far off. Where larger ones may be among them, it stays
+/// as it is, for those would become too large.
 double EnlargementFor(const VBlobDetectorParameters& parameters) {
     constexpr double kGreatest = 3;
-    double radius = kLeastUsualRadius;
-    if (parameters.FindBlackBlobs) radius = std::min(radius, parameters.BlackMinRadius);
-    if (parameters.FindWhiteBlobs) radius = std::min(radius, parameters.WhiteMinRadius);
-    return kLeastUsualRadius / std::max(kLeastUsualRadius / kGreatest, radius);
+    constexpr double kLargestSmallMarker = 10;
+    double least = kLeastUsualRadius, most = 0;
+    const auto include = [&](double minRadius, double maxRadius) {
+        least = std::min(least, minRadius);
+        most = std::max(most, maxRadius);
+    };
+    if (parameters.FindBlackBlobs) include(parameters.BlackMinRadius, parameters.BlackMaxRadius);
+    if (parameters.FindWhiteBlobs) include(parameters.WhiteMinRadius, parameters.WhiteMaxRadius);
+    if (most > kLargestSmallMarker) return 1;
+    return kLeastUsualRadius / std::max(kLeastUsualRadius / kGreatest, least);
 }
 
 cv::Mat Enlarge(const cv::Mat& pixels, double enlargement) {
@@ -123,10 +145,13 @@ std::int32_t WindowSide(double radius) {
     return radius > 0 ? static_cast<std::int32_t>(std::min(4 * radius, 1e9)) : 0;
 }
 
-bool HasWantedSize(const Blob::FittedEllipse& fit, const VBlobDetectorParameters& parameters) {
+bool HasWantedSize(const Blob::FittedEllipse& fit, const VBlobDetectorParameters& parameters,
+                   double enlargement) {
+    const double least = enlargement == 1 ? 1 : 0.9;  // Enlarged markers measure less.
     const double radius = 0.5 * std::max(fit.width, fit.height);
-    return fit.isBlack ? radius > parameters.BlackMinRadius && radius < parameters.BlackMaxRadius
-                       : radius > parameters.WhiteMinRadius && radius < parameters.WhiteMaxRadius;
+    return fit.isBlack
+               ? radius > least * parameters.BlackMinRadius && radius < parameters.BlackMaxRadius
+               : radius > least * parameters.WhiteMinRadius && radius < parameters.WhiteMaxRadius;
 }
 
 }  // namespace
@@ -222,9 +247,14 @@ bool VBlobDetectorHelper::SetUpRandomForest() {
     return true;
 }
 
+bool VBlobDetectorHelper::HasOwnForests() const {
+    const auto isOwn = [](const std::string& file) { return !file.starts_with(':'); };
+    return isOwn(m_LoadedFiles[0]) || isOwn(m_LoadedFiles[1]);
+}
+
 void VBlobDetectorHelper::ApplyRandomForestParameters() {
     Blob::VSKLearnDetector& detector = *m_RandomForest;
-    const double enlargement = EnlargementFor(m_Params);
+    const double enlargement = HasOwnForests() ? 1 : EnlargementFor(m_Params);
     detector.m_DetectBlack = m_Params.FindBlackBlobs;
     detector.m_DetectWhite = m_Params.FindWhiteBlobs;
     detector.m_BlackThreshold = m_Params.BlackThreshold;
@@ -273,10 +303,12 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
     // A matrix can view any rows that run forwards and do not overlap.
     const bool viewable = image.x_step() == 1 && image.y_step() >= image.width();
     ByteImage rows = viewable ? image : image.clone();
-    const double enlargement = EnlargementFor(m_Params);
-    const cv::Mat pixels = Enlarge(
-        BrightenIfDark(cv::Mat(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step())),
-        enlargement);
+    cv::Mat pixels(rows.height(), rows.width(), CV_8UC1, rows.row(0), rows.y_step());
+    double enlargement = 1;
+    if (!HasOwnForests()) {
+        enlargement = EnlargementFor(m_Params);
+        pixels = Enlarge(BrightenIfDark(pixels, m_Params), enlargement);
+    }
     const quarnel::parallel::ThreadShare threads(
         m_Params.Parallelize ? quarnel::parallel::availableThreads() : 1, 1);
 
@@ -295,7 +327,7 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
     std::vector<VBlob_V3> blobs;
     for (const Blob::FittedEllipse& enlarged : fits) {
         const Blob::FittedEllipse fit = Reduce(enlarged, enlargement);
-        if (!HasWantedSize(fit, m_Params)) continue;
+        if (!HasWantedSize(fit, m_Params, enlargement)) continue;
         blobs.push_back({fit.x, fit.y, fit.width, fit.height, fit.angle,
                          static_cast<float>(fit.score),
                          fit.isBlack ? EDetectionColorBlack : EDetectionColorWhite,

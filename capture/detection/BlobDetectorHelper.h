@@ -64,6 +64,8 @@ private:
     bool NeedsSetUp() const;
     bool SetUp();
     bool SetUpRandomForest();
+    /// They see each picture as it is; the built-in ones, as those that they were trained on.
+    bool HasOwnForests() const;
     void ApplyRandomForestParameters();
     std::vector<VBlob_V3> DetectWithTor(const ByteImage& image);
     std::vector<VBlob_V3> DetectWithRandomForest(const ByteImage& image) const;

@@ -1,8 +1,10 @@
 #include "capture/detection/BlobDetector.h"
 
+#include <opencv2/imgproc.hpp>
 #include <stdexcept>
 
 #include "capture/detection/BlobDetectorThreadPool.h"
+#include "capture/resources/Resources.h"
 #include "libs/diagnostics/Log.h"
 #include "tests/capture/data/Project.h"
 #include "tests/support/Files.h"
@@ -72,26 +74,63 @@ TEST_F(Detection, DefaultDetectorFindsCodedMarkers) {
 }
 
 // The limits bound the fitted ellipse, which for a small disc is about 0.86 of its true size.
-TEST_F(Detection, SmallestMarkersNeedALowerRadiusLimit) {
+TEST_F(Detection, SmallestMarkersNeedLowerRadiusLimits) {
     const DiscScene small({.minRadius = 4, .maxRadius = 4.3});
     const ByteImage coded = ThroughH264(small.image);
     EXPECT_THAT(Detect(coded), IsEmpty());
     Set("BlackMinRadius", 3.0);
-    EXPECT_THAT(small.errorsOf(Detect(coded)), AllOf(SizeIs(24), Each(Lt(0.3))));
+    const DiscScene least({.minRadius = 3, .maxRadius = 3});
+    for (const double maxRadius : {50.0, 10.0}) {
+        Set("BlackMaxRadius", maxRadius);
+        EXPECT_THAT(small.errorsOf(Detect(coded)), AllOf(SizeIs(24), Each(Lt(0.3))));
+        EXPECT_THAT(least.errorsOf(Detect(least.image)), AllOf(SizeIs(24), Each(Lt(0.2))));
+    }
     const DiscScene close({8, 8, 32, 32, 4.4, 5});
     EXPECT_THAT(close.errorsOf(Detect(close.image)), AllOf(SizeIs(64), Each(Lt(0.2))));
 
     Set("BlackMinRadius", 1.5);  // as in a picture of half the size
+    Set("BlackMaxRadius", 5.0);
     const DiscScene tiny({8, 8, 24, 24, 2, 2.5});
     EXPECT_THAT(tiny.errorsOf(Detect(tiny.image)), AllOf(SizeIs(64), Each(Lt(0.2))));
 }
 
-TEST_F(Detection, FindsMarkersInLittleLight) {
-    ByteImage dark = scene.image.clone();
+ByteImage Darkened(const ByteImage& image, int divisor) {
+    ByteImage dark = image.clone();
     for (int y = 0; y < dark.height(); ++y) {
-        for (int x = 0; x < dark.width(); ++x) dark(x, y) /= 8;
+        for (int x = 0; x < dark.width(); ++x) dark(x, y) /= divisor;
     }
+    return dark;
+}
+
+TEST_F(Detection, FindsMarkersInLittleLight) {
+    const ByteImage dark = Darkened(scene.image, 8);
     EXPECT_THAT(scene.errorsOf(Detect(dark)), AllOf(SizeIs(24), Each(Lt(0.3))));
+    Set("FindWhiteBlobs", true);
+    EXPECT_THAT(scene.errorsOf(Detect(dark)), AllOf(SizeIs(24), Each(Lt(0.3))));
+}
+
+TEST_F(Detection, WhiteMarkersHaveOneSizeInAnyLight) {
+    Set("FindWhiteBlobs", true);
+    ByteImage image = DiscScene({4, 4, 160, 160, 8, 8, true}).image;
+    cv::Mat pixels(image.height(), image.width(), CV_8UC1, image.row(0), image.y_step());
+    cv::GaussianBlur(pixels, pixels, {}, 1.5);
+    cv::subtract(pixels, 35, pixels);  // The rest of the picture is dark in any light.
+    for (const int divisor : {1, 2}) {
+        const auto blobs = Detect(Darkened(image, divisor));
+        EXPECT_THAT(blobs,
+                    AllOf(SizeIs(16), Each(Field(&VBlob_V3::width, AllOf(Gt(13.5), Lt(15))))));
+    }
+}
+
+TEST_F(Detection, OwnForestsSeeThePictureAsItIs) {
+    const TemporaryDirectory folder;
+    for (const std::string colour : {"Black", "White"}) {
+        const std::string name = "RandomForest_" + colour + "Blobs.csv";
+        writeText(folder / name, *ReadResourceOrFile(":com.Pandrel.PyFenraBase." + name));
+        Set("RF_" + colour + "Blobs_Filename", folder / name);
+    }
+    EXPECT_THAT(Detect(scene.image), SizeIs(24));
+    EXPECT_THAT(Detect(Darkened(scene.image, 8)), IsEmpty());
 }
 
 // A project switches the elongated fitters on, which see a disc of this size two levels up as well.
@@ -139,6 +178,13 @@ TEST_F(Detection, MissingPicturesAreToldOnceForEachCameraAndFailIfAllAreMissing)
     detector.SetFrames({Frame(1)});
     EXPECT_FALSE(detector.Detect());
     EXPECT_THAT(log.texts().back(), HasSubstr("There are no pictures."));
+
+    // Of a frame that its recorder dropped, a camera's file lacks none.
+    database->GetImageFileSpecs().add(kLeft, {"", false, 3});
+    database->GetImageSequenceDrops().add(kLeft, {4});
+    EXPECT_FALSE(detector.Detect()) << "the other camera's is missing";
+    detector.SetSensors({kLeft});
+    EXPECT_TRUE(detector.Detect());
 }
 
 TEST_F(Detection, PicturesWithoutMarkersFailAWholeTakeOrNameTheirCamera) {
@@ -150,6 +196,10 @@ TEST_F(Detection, PicturesWithoutMarkersFailAWholeTakeOrNameTheirCamera) {
     EXPECT_THAT(log.texts().back(), HasSubstr("camera [cam.channel.2] show no markers."));
 
     manager->SetImage({Frame(2), kRight}, covered);
+    VBlobDetector oneCamera(manager);
+    oneCamera.SetSensors({kRight});
+    EXPECT_TRUE(oneCamera.Detect());
+    EXPECT_THAT(log.texts().back(), HasSubstr("camera [other] show no markers."));
     EXPECT_FALSE(VBlobDetector(manager).Detect());
     EXPECT_THAT(log.texts().back(), HasSubstr("The pictures show no markers."));
 }
