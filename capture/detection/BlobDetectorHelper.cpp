@@ -81,10 +81,10 @@ int FindBrightness(const cv::Mat& pixels) {
 
 /// The grey level of the brightest thing that is as large as a marker. Glints are smaller, and the
 /// strokes of the recorder's counter thinner.
-double FindWhitestMarker(const cv::Mat& pixels, double leastRadius) {
-    const int side = leastRadius < kLeastUsualRadius ? 3 : 5;  // of a square within the marker
+double FindWhitestMarker(const cv::Mat& pixels) {
+    constexpr int kSide = 4;  // of a square within the marker
     cv::Mat darkestNearby;
-    cv::erode(pixels, darkestNearby, cv::Mat::ones(side, side, CV_8U));
+    cv::erode(pixels, darkestNearby, cv::Mat::ones(kSide, kSide, CV_8U));
     double level = 0;
     cv::minMaxLoc(darkestNearby, nullptr, &level);
     return level;
@@ -92,15 +92,13 @@ double FindWhitestMarker(const cv::Mat& pixels, double leastRadius) {
 
 /// The forests and the fit know grey levels as they are under full light. With much less, markers
 /// stand out by too few of them. White ones must not saturate, for that widens them.
-cv::Mat BrightenIfDark(const cv::Mat& pixels, const VBlobDetectorParameters& parameters) {
+cv::Mat BrightenIfDark(const cv::Mat& pixels, bool findsWhiteMarkers) {
     constexpr double kBrightEnough = 128;
     constexpr int kNothingButNoise = 16;
     const int brightness = FindBrightness(pixels);
     if (brightness < kNothingButNoise || brightness >= kBrightEnough) return pixels;
     double gain = kBrightEnough / brightness;
-    if (parameters.FindWhiteBlobs) {
-        gain = std::min(gain, 255 / FindWhitestMarker(pixels, parameters.WhiteMinRadius));
-    }
+    if (findsWhiteMarkers) gain = std::min(gain, 255 / FindWhitestMarker(pixels));
     cv::Mat brightened;
     pixels.convertTo(brightened, CV_8U, gain);
     return brightened;
@@ -307,7 +305,7 @@ std::vector<VBlob_V3> VBlobDetectorHelper::DetectWithRandomForest(const ByteImag
     double enlargement = 1;
     if (!HasOwnForests()) {
         enlargement = EnlargementFor(m_Params);
-        pixels = Enlarge(BrightenIfDark(pixels, m_Params), enlargement);
+        pixels = Enlarge(BrightenIfDark(pixels, m_Params.FindWhiteBlobs), enlargement);
     }
     const quarnel::parallel::ThreadShare threads(
         m_Params.Parallelize ? quarnel::parallel::availableThreads() : 1, 1);

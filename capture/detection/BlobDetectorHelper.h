@@ -64,7 +64,7 @@ private:
     bool NeedsSetUp() const;
     bool SetUp();
     bool SetUpRandomForest();
-    /// They see each picture as it is; the built-in ones, as those that they were trained on.
+    /// Whether a forest is not a built-in one. The pictures are then left as they are.
     bool HasOwnForests() const;
     void ApplyRandomForestParameters();
     std::vector<VBlob_V3> DetectWithTor(const ByteImage& image);
