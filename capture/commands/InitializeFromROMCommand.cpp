@@ -265,11 +265,16 @@ void WarnOfOtherMarkers(const VDataManager& project, FrameId romFrame, int frame
                   kTitle, 100 * change);
 }
 
+std::size_t CountFound(const VDataManager& project, FrameId frame, SensorId sensor,
+                       const std::vector<PointId>& points) {
+    return std::ranges::count_if(
+        points, [&](PointId point) { return project.HasTrackData(point, frame, sensor); });
+}
+
 /// How much of the brim a camera has found.
 double FindShareOfBrim(const VDataManager& project, FrameId frame, SensorId sensor) {
     const std::vector<PointId> brim = project.GetPointsOfMotionGroup(BrimMotionGroupId);
-    const auto found = std::ranges::count_if(
-        brim, [&](PointId point) { return project.HasTrackData(point, frame, sensor); });
+    const std::size_t found = CountFound(project, frame, sensor, brim);
     return brim.empty() ? 0 : static_cast<double>(found) / brim.size();
 }
 
@@ -301,6 +306,14 @@ bool IsHeldByBrim(const VDataManager& project, FrameId frame, SensorId sensor) {
            (share >= kEnoughIfExact && FindMisfitOfBrim(project, frame, sensor) <= kExact);
 }
 
+/// Whether the face's markers can tell where the camera is. One that is taken for another finds a
+/// sixth of them at most, by chance.
+bool HasFoundFace(const VDataManager& project, FrameId frame, SensorId sensor) {
+    constexpr double kLeastShare = 0.25;
+    const std::vector<PointId> face = project.GetPointsOfMotionGroup(FaceMotionGroupId);
+    return CountFound(project, frame, sensor, face) >= kLeastShare * face.size();
+}
+
 /// Whether the cameras are where the brim or the ROM has them, but for one, which the take can do
 /// without. An XCP file that lists them in another order displaces at least two.
 bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataManager& rom,
@@ -321,7 +334,8 @@ bool AreCamerasInPlace(const VDataManager& project, int frameIndex, const VDataM
         // As long as another camera sees the brim, the face's markers tell where one is that was
         // knocked. Else all stay where they were calibrated, but for a few tenths of a millimetre,
         // or some millimetres where they see a little of the brim.
-        const double furthest = isBrimSeen ? 8 : seen > 0 ? 5 : 2;
+        const bool isFoundByFace = isBrimSeen && HasFoundFace(project, frame, ours);
+        const double furthest = isFoundByFace ? 8 : seen > 0 ? 5 : 2;
         if (Distance(calibrated.t, found.t) > furthest) {
             ++displaced;
             VANTRACE_WARN("Fenra",
