@@ -66,6 +66,13 @@ struct Patch {
     double y;
     double scale;
     int wholeScale;
+    bool isUpright;
+
+    /// Upright blobs are centred on a pixel, and so are their squares; stored descriptors depend on
+    /// that.
+    int pixelAt(double position) const {
+        return isUpright ? static_cast<int>(position + 0.5) : pastMiddle(position);
+    }
 };
 
 using SectorSums = std::array<Vector, kSectors>;
@@ -143,8 +150,8 @@ bool sumCell(CellSums& sums, int left, int top, const Patch& patch, const Vector
         for (int j = top; j < top + kCellSide; ++j) {
             const double along = i * patch.scale;
             const double across = j * patch.scale;
-            const int x = pastMiddle(patch.x + along * axis.x - across * axis.y);
-            const int y = pastMiddle(patch.y + across * axis.x + along * axis.y);
+            const int x = patch.pixelAt(patch.x + along * axis.x - across * axis.y);
+            const int y = patch.pixelAt(patch.y + across * axis.x + along * axis.y);
             if (isExcluded(mask, x, y)) return false;
             // The grid is turned into the image; the response is turned back onto the grid.
             const Vector r = haarResponse(grey, x, y, patch.wholeScale, weights(i, j));
@@ -159,7 +166,12 @@ bool sumCell(CellSums& sums, int left, int top, const Patch& patch, const Vector
 bool calculateDescriptor(Feature& blob, const IntegralImage& grey, const Mask* mask,
                          const DescriptorOptions& options) {
     const double scale = options.halfScale ? blob.getScale() / 2 : blob.getScale();
-    const Patch patch{blob.getU(), blob.getV(), scale, static_cast<int>(scale + 0.5)};
+    Patch patch{blob.getU(), blob.getV(), scale, static_cast<int>(scale + 0.5),
+                !options.orientation};
+    if (patch.isUpright) {
+        patch.x = patch.pixelAt(patch.x);
+        patch.y = patch.pixelAt(patch.y);
+    }
     const double orientation = options.orientation ? findOrientation(patch, grey) : 0;
     const Vector axis{std::cos(orientation), std::sin(orientation)};
 

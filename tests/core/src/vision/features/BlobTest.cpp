@@ -151,25 +151,27 @@ TEST_F(Blobs, DescriptorsAreTheSameUpsideDown) {
 TEST_F(Blobs, DescriptorsAreThoseThatNumPySums) {
     Image part;
     ASSERT_TRUE(GreyFrame("aero1.jpg").clip(part, 200, 150, {150, 120}));
-    ASSERT_TRUE(detector.detectBlobs(blobs, part, {0, 0, part.getSize()}, threshold, 20, 20, true,
-                                     true, false, true));
-    std::ostringstream arguments;
-    arguments.precision(17);
-    arguments << part.getWidth();
-    for (const Feature& b : blobs) {
-        arguments << ' ' << b.getU() << ' ' << b.getV() << ' ' << b.getScale();
-    }
     const test::Bytes pixels = test::pixelsOf(part);
-    std::istringstream expected(test::runPython("tests/core/src/vision/features/blob_reference.py",
-                                                test::words(arguments.str()),
-                                                std::string(pixels.begin(), pixels.end())));
-    for (const Feature& blob : blobs) {
-        double value = 0;
-        ASSERT_TRUE(expected >> value);
-        ASSERT_NEAR(blob.getOrientation(), value, 1e-9);
-        for (double found : blob.getDescriptor()) {
+    for (const bool orientation : {true, false}) {
+        ASSERT_TRUE(detector.detectBlobs(blobs, part, {0, 0, part.getSize()}, threshold, 20, 20,
+                                         orientation, true, false, true));
+        std::ostringstream arguments;
+        arguments.precision(17);
+        arguments << part.getWidth() << (orientation ? " turned" : " upright");
+        for (const Feature& b : blobs) {
+            arguments << ' ' << b.getU() << ' ' << b.getV() << ' ' << b.getScale();
+        }
+        std::istringstream expected(test::runPython(
+            "tests/core/src/vision/features/blob_reference.py", test::words(arguments.str()),
+            std::string(pixels.begin(), pixels.end())));
+        for (const Feature& blob : blobs) {
+            double value = 0;
             ASSERT_TRUE(expected >> value);
-            ASSERT_NEAR(found, value, 1e-9);
+            ASSERT_NEAR(blob.getOrientation(), value, 1e-9);
+            for (double found : blob.getDescriptor()) {
+                ASSERT_TRUE(expected >> value);
+                ASSERT_NEAR(found, value, 1e-9) << orientation;
+            }
         }
     }
 }

@@ -1,12 +1,14 @@
 """Orientations and extended descriptors of blobs, summed pixel by pixel.
 
-Arguments: the width, then u, v and scale of each blob. Standard input: the grey bytes.
+Arguments: the width, "turned" or "upright", then u, v and scale of each blob. Standard input: the
+grey bytes.
 """
 import sys
 from math import floor
 
 import numpy as np
 
+is_turned = sys.argv[2] == "turned"
 grey = np.frombuffer(sys.stdin.buffer.read(), np.uint8).reshape(-1, int(sys.argv[1])).astype(int)
 
 
@@ -29,19 +31,25 @@ def orient(x, y, step):
     return np.angle(max(sums, key=abs)) % (2 * np.pi)
 
 
+def whole(u):
+    return floor(u + 1) if is_turned else int(u + 0.5)
+
+
 def cell(u, v, scale, turn, left, top):
     first, second = np.zeros(4), np.zeros(4)
     for i in range(left, left + 5):
         for j in range(top, top + 5):
-            at = complex(i, j) * scale * turn + complex(u + 1, v + 1)
-            d = haar(floor(at.real), floor(at.imag), int(scale + 0.5), i, j, 3.3) / turn
+            at = complex(i, j) * scale * turn + complex(u, v)
+            d = haar(whole(at.real), whole(at.imag), int(scale + 0.5), i, j, 3.3) / turn
             (first if first[1] >= 0 else second)[0::2] += d.real, abs(d.real)
             (first if first[0] >= 0 else second)[1::2] += d.imag, abs(d.imag)
     return [*first, *second]
 
 
-for u, v, scale in np.array(sys.argv[2:], float).reshape(-1, 3):
-    angle = orient(floor(u + 1), floor(v + 1), int(scale + 0.5))
+for u, v, scale in np.array(sys.argv[3:], float).reshape(-1, 3):
+    if not is_turned:
+        u, v = whole(u), whole(v)
+    angle = orient(whole(u), whole(v), int(scale + 0.5)) if is_turned else 0
     corners = range(-10, 10, 5)
     values = np.ravel([cell(u, v, scale, np.exp(1j * angle), left, top)
                        for left in corners for top in corners])
