@@ -14,7 +14,8 @@ namespace quarnel::vision {
 /// Finds the ridges of an image's gradient, thresholds them with hysteresis and follows them into
 /// chains of pixels. For one thread at a time.
 ///
-/// The thresholds apply to gx² + gy², with the unscaled Sobel derivatives of grey levels.
+/// The thresholds apply to gx² + gy², with the unscaled Sobel derivatives of grey levels, or of
+/// the luma of video as it is.
 class QUARNEL_API EdgeDetector {
 public:
     /// Of the 5 x 5 Gaussian smoothing: 1 at first, 0 for none. Negative values count as 0.

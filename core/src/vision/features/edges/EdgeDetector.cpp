@@ -11,8 +11,6 @@ namespace quarnel::vision {
 namespace {
 
 constexpr unsigned int kSmoothingSide = 5;
-/// From black to white, video takes 219 steps of luma.
-constexpr double kGreyPerLuma = 255.0 / 219;
 
 bool areValid(double low, double high) {
     return low >= 0 && low < high;
@@ -54,9 +52,10 @@ bool EdgeDetector::detect(std::list<std::list<Point<double>>>& edges, const Imag
 
     return checks::guarded([&] {
         Matrix<double> grey;
-        if (!toGreyMatrix(grey, image, clipped)) return false;
-        if (image.isYUV()) grey *= kGreyPerLuma;
-        if (!smooth(grey, _sigma) || !applySobel(_gradientX, _gradientY, grey)) return false;
+        if (!toGreyMatrix(grey, image, clipped) || !smooth(grey, _sigma) ||
+            !applySobel(_gradientX, _gradientY, grey)) {
+            return false;
+        }
         EdgeMap map(_gradientX, _gradientY, _magnitudes, _labels);
         // The last image's threshold would hide the edges of a fainter one.
         map.suppressNonMaxima(_automaticThresholds ? 0 : _lowThreshold, minorEdges);

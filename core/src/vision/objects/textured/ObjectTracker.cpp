@@ -20,6 +20,10 @@ namespace {
 constexpr unsigned int kFewestBlobsKept = 5;
 constexpr unsigned int kMostBlobsKept = 1000;
 
+/// The thresholds of edges are for squared gradients of grey levels. From black to white there are
+/// 255 of these, and 219 steps of a video's luma.
+constexpr double kLumaPerGrey = 219.0 / 255;
+
 bool isReady(const TexturedObject* object) {
     return object && object->isInitialized();
 }
@@ -42,7 +46,9 @@ bool ObjectTracker::initialize(const Image& firstFrame, bool differenceMode,
                                     FEATURE_TRACKER_LEVELS)) {
         return false;
     }
-    _edgeDetector.setThresholds(EDGE_LOW_THRESHOLD, EDGE_HIGH_THRESHOLD);
+    // The difference is a grey picture.
+    const double share = differenceMode ? 1 : kLumaPerGrey * kLumaPerGrey;
+    _edgeDetector.setThresholds(share * EDGE_LOW_THRESHOLD, share * EDGE_HIGH_THRESHOLD);
     _edgeDetector.setSigma(EDGE_DETECTOR_SIGMA);
     _edgeDetector.setMinimumEdgeLength(MINIMUM_EDGE_LENGTH);
     _blobThreshold = INITIAL_BLOB_THRESHOLD;

@@ -55,11 +55,11 @@ TEST(EdgeDetector, WeakEdgesSurviveOnlyWhereTheyContinueStrongOnes) {
     EXPECT_EQ(edges.front().front(), Point<double>(20, 3));
     EXPECT_EQ(edges.front().back(), Point<double>(20, 70));
 
-    Image video;  // has less contrast between the same greys
+    Image video;  // Has 219 steps from black to white, so that 34.4 of grey are 29.5 of luma.
     ASSERT_TRUE(scene.convert(video, Image::YUV420));
     ASSERT_TRUE(detector.detect(edges, video, scene.bounds(), false));
     ASSERT_EQ(edges.size(), 1U);
-    EXPECT_NEAR(edges.front().back().getY(), 70, 2);
+    EXPECT_NEAR(edges.front().back().getY(), 65, 2);
 
     detector.setMinimumEdgeLength(60);
     ASSERT_TRUE(detector.setThresholds(energyOf(50), energyOf(80)));
