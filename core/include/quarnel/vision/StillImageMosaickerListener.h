@@ -13,7 +13,7 @@ public:
 
     /// These two enclose the work of `runAll`; a single stage sends neither.
     virtual void started() {}
-    /// `result` is that of the last stage. An aborted run shows in the status, not here.
+    /// `result` is that of the last stage, or `WORK_ABORTED`.
     virtual void finished(StillImageMosaicker::ResultEnum /*result*/) {}
 
     virtual void startedStage(StillImageMosaicker::StageEnum /*stage*/) {}
