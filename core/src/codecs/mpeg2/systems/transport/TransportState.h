@@ -42,8 +42,9 @@ struct TransportState {
             assembly.reset();
             status = assembly.read(rest = payload, /*hasVideoLengths*/ false);
         }
-        if (status != ReadStatusEnum::COMPLETE || !assembly.isVideo()) return status;
-        return appendBytes(*assembly.getPayload(), rest) ? status : ReadStatusEnum::MALFORMED;
+        if (status != ReadStatusEnum::COMPLETE || rest.empty()) return status;
+        const bool isWhole = !assembly.isVideo() || appendBytes(*assembly.getPayload(), rest);
+        return isWhole ? status : ReadStatusEnum::MALFORMED;
     }
 
     void forgetStream() {
