@@ -62,7 +62,9 @@ bool putInPlace(const std::string& draft, const std::string& path) {
     const bool exists = stat(path.c_str(), &old) == 0;
     const bool isWritable = exists && S_ISREG(old.st_mode) && access(path.c_str(), W_OK) == 0;
     // Who could use the file keeps it, even if that means to write it in place.
-    const bool keepsUsers = !exists || takeOwner(draft, old);
+    constexpr mode_t kOpenToAll = 0666;
+    const bool keepsUsers =
+        !exists || takeOwner(draft, old) || (old.st_mode & kOpenToAll) == kOpenToAll;
     if ((keepsUsers || !isWritable) && rename(draft.c_str(), path.c_str()) == 0) return true;
     return isWritable && Overwrite(path, draft);
 }

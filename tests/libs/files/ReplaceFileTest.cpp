@@ -44,22 +44,24 @@ bool asColleague(const std::vector<gid_t>& groups, const std::function<bool()>& 
 TEST(ReplaceFile, LeavesFilesToTheirUsers) {
     const struct {
         const char* description;
-        mode_t folder;
+        mode_t folder, file;
         std::vector<gid_t> groups;
         uid_t ownerAfterwards;
+        gid_t groupAfterwards;
     } cases[] = {
-        {"a shared project", 0777, {kGroup}, kColleague},
-        {"another's file", 0777, {}, kOwner},
-        {"a sticky folder", 01777, {kGroup}, kOwner},
-        {"a closed folder", 0555, {kGroup}, kOwner},
+        {"a shared project", 0777, 0666, {kGroup}, kColleague, kGroup},
+        {"everybody's file", 0777, 0666, {}, kColleague, kColleague},
+        {"a file that its group may only read", 0777, 0646, {}, kOwner, kGroup},
+        {"a sticky folder", 01777, 0666, {kGroup}, kOwner, kGroup},
+        {"a closed folder", 0555, 0666, {kGroup}, kOwner, kGroup},
     };
-    for (const auto& [description, mode, groups, ownerAfterwards] : cases) {
+    for (const auto& [description, mode, fileMode, groups, owner, group] : cases) {
         SCOPED_TRACE(description);
         const TemporaryDirectory folder;
         const TemporaryDirectory temporary;
         const std::string path = folder / "project";
         writeText(path, "much older");
-        ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+        ASSERT_EQ(chmod(path.c_str(), fileMode), 0);
         ASSERT_EQ(chmod(temporary.path().c_str(), 0777), 0);
         ASSERT_EQ(chmod(folder.path().c_str(), mode), 0);
         ASSERT_TRUE(!isRoot || chown(path.c_str(), kOwner, kGroup) == 0);
@@ -74,8 +76,8 @@ TEST(ReplaceFile, LeavesFilesToTheirUsers) {
         EXPECT_EQ(readText(path), "new");
         struct stat status;
         ASSERT_EQ(stat(path.c_str(), &status), 0);
-        EXPECT_EQ(status.st_mode & ACCESSPERMS, 0666);
-        EXPECT_TRUE(!isRoot || (status.st_uid == ownerAfterwards && status.st_gid == kGroup));
+        EXPECT_EQ(status.st_mode & ACCESSPERMS, fileMode);
+        EXPECT_TRUE(!isRoot || (status.st_uid == owner && status.st_gid == group));
         const std::filesystem::directory_iterator entries(folder.path());
         EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
         EXPECT_TRUE(std::filesystem::is_empty(temporary.path()));

@@ -41,7 +41,8 @@ bool writeAll(const std::string& path, std::string_view contents);
 bool createDirectories(const std::string& path);
 
 /// New contents for a file, which take its place in one step or not at all. The file keeps its
-/// permissions, and its owner or else its group. One that can only be written in place is.
+/// permissions, and its owner or else its group unless all may read and write it. One that can only
+/// be written in place is.
 class Replacement {
 public:
     explicit Replacement(const std::string& path);
