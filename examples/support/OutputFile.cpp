@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <vector>
@@ -46,7 +47,8 @@ OutputFile::OutputFile(const std::string& path, const std::string& input)
         _unfinishedPath = _target + '.' + std::to_string(getpid()) + ".part";
     }
     open(_unfinishedPath, std::ios::binary);
-    if (!is_open() && exists) {  // It may be writable in a folder that is not.
+    // It may be writable in a folder that is not, but a full disk would cost the old contents.
+    if (!is_open() && exists && errno != ENOSPC && errno != EDQUOT) {
         _unfinishedPath = _target;
         open(_target, std::ios::binary);
     }

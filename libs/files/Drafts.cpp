@@ -20,13 +20,23 @@ struct VDescriptor {
     int m_Value;
 };
 
+bool CopyFrom(off_t start, int from, int to) {
+    return lseek(from, start, SEEK_SET) == start && lseek(to, start, SEEK_SET) == start &&
+           copyContents(from, to);
+}
+
 /// A full disk must show before any of the old contents are lost.
-bool HasRoomFor(off_t length, int file) {
-    if (fallocate(file, FALLOC_FL_KEEP_SIZE, 0, length) == 0) return true;
-    if (errno != ENOSPC && errno != EDQUOT) return true;  // Not every file system can tell.
-    // The file would keep what room there was.
+bool MakeRoom(off_t length, int in, int out) {
     struct stat old;
-    static_cast<void>(fstat(file, &old) == 0 && ftruncate(file, old.st_size) == 0);
+    if (fstat(out, &old) != 0) return false;
+    if (fallocate(out, FALLOC_FL_KEEP_SIZE, 0, length) == 0) return true;
+    // Where none can be reserved, what goes behind the old end is written first.
+    const bool isFull = errno == ENOSPC || errno == EDQUOT;
+    if (!isFull && CopyFrom(old.st_size, in, out) && fsync(out) == 0) return true;
+
+    const int reason = errno;
+    static_cast<void>(ftruncate(out, old.st_size) == 0);  // It would keep what room there was.
+    errno = reason;
     return false;
 }
 
@@ -36,8 +46,9 @@ bool Overwrite(const std::string& path, const std::string& draft) {
     struct stat status;
     if (in.m_Value < 0 || out.m_Value < 0 || fstat(in.m_Value, &status) != 0) return false;
 
-    return HasRoomFor(status.st_size, out.m_Value) && copyContents(in.m_Value, out.m_Value) &&
-           ftruncate(out.m_Value, status.st_size) == 0 && fsync(out.m_Value) == 0 && out.Close();
+    return MakeRoom(status.st_size, in.m_Value, out.m_Value) &&
+           CopyFrom(0, in.m_Value, out.m_Value) && ftruncate(out.m_Value, status.st_size) == 0 &&
+           fsync(out.m_Value) == 0 && out.Close();
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "quarnel/nitf/NITF.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <tuple>
@@ -275,7 +276,9 @@ bool NITF::write(const std::string& fileName) {
     const std::string existing = std::filesystem::canonical(fileName, error);
     if (!files::length(existing)) return writeTo(fileName);  // new, or no regular file
     files::Replacement file(existing);
-    return file.isOpen() ? writeTo(file.stagedPath()) && file.commit() : writeTo(fileName);
+    if (file.isOpen()) return writeTo(file.stagedPath()) && file.commit();
+    // It may be writable in a folder that is not, but a full disk would cost the old contents.
+    return errno != ENOSPC && errno != EDQUOT && writeTo(fileName);
 }
 
 bool NITF::write(Buffer& out) {

@@ -1,11 +1,16 @@
 #include "libs/files/ReplaceFile.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
 #include <filesystem>
 #include <functional>
 #include <ostream>
@@ -13,6 +18,15 @@
 #include "libs/files/Drafts.h"
 #include "tests/support/Files.h"
 #include "tests/support/TemporaryDirectory.h"
+
+bool canReserveRoom = true;
+
+/// In place of the system's, so that the disk can be one that lacks it.
+extern "C" int fallocate(int file, int mode, off_t start, off_t length) {
+    if (canReserveRoom) return syscall(SYS_fallocate, file, mode, start, length);
+    errno = EOPNOTSUPP;
+    return -1;
+}
 
 namespace quarnel::test {
 namespace {
@@ -95,6 +109,29 @@ TEST(ReplaceFile, PutsADraftInPlaceOfAFileThatCannotBeWritten) {
         return files::putInPlace(folder / "draft", path);
     }));
     EXPECT_EQ(readText(path), "new");
+}
+
+TEST(ReplaceFile, AFullDiskThatCannotReserveRoomLeavesTheOldContents) {
+    const TemporaryDirectory folder, temporary;
+    const std::string path = folder / "file", draft = temporary / "draft";
+    writeText(path, "old");
+    writeText(draft, "longer");
+    ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+    ASSERT_EQ(chmod(temporary.path().c_str(), 0755), 0);
+    ASSERT_EQ(chmod(folder.path().c_str(), 0555), 0);
+    const auto putInPlace = [&](rlim_t room) {
+        return asColleague({}, [&] {
+            canReserveRoom = false;
+            std::signal(SIGXFSZ, SIG_IGN);
+            const rlimit limit{room, room};
+            return setrlimit(RLIMIT_FSIZE, &limit) == 0 && files::putInPlace(draft, path);
+        });
+    };
+    EXPECT_FALSE(putInPlace(5));
+    EXPECT_EQ(readText(path), "old");
+    EXPECT_TRUE(putInPlace(6));
+    EXPECT_EQ(readText(path), "longer");
+    chmod(folder.path().c_str(), 0755);
 }
 
 TEST(ReplaceFile, KeepsTheOwnerWhereThatIsAllowed) {

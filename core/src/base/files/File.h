@@ -48,6 +48,7 @@ public:
     explicit Replacement(const std::string& path);
     ~Replacement();
 
+    /// Before anything is staged: false, with `errno` set, if no new file can be made.
     bool isOpen() const { return _file != nullptr; }
     /// Stores all of the contents, for now elsewhere. Call it once.
     bool stage(std::string_view contents);

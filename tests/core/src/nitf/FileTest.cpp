@@ -2,7 +2,10 @@
 
 #include <sys/resource.h>
 
+#include <cerrno>
 #include <csignal>
+#include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 
@@ -10,6 +13,15 @@
 #include "tests/core/src/nitf/Support.h"
 #include "tests/support/Files.h"
 #include "tests/support/Mutator.h"
+
+bool hasRoomForNewFiles = true;
+
+/// In place of the system's, so that the disk can be full.
+extern "C" FILE* fopen(const char* path, const char* mode) {
+    if (hasRoomForNewFiles || !std::strchr(mode, 'x')) return fopen64(path, mode);
+    errno = ENOSPC;
+    return nullptr;
+}
 
 namespace quarnel::nitf {
 namespace {
@@ -504,6 +516,11 @@ TEST(File, AFullDiskLeavesTheFileThatIsEdited) {
     const bool written = file.write(link);
     setrlimit(RLIMIT_FSIZE, &usual);
     EXPECT_FALSE(written);
+    EXPECT_EQ(test::readFile(path), old);
+
+    hasRoomForNewFiles = false;
+    EXPECT_FALSE(file.write(link));
+    hasRoomForNewFiles = true;
     EXPECT_EQ(test::readFile(path), old);
 
     EXPECT_TRUE(file.write(link));
