@@ -1,7 +1,9 @@
 #include "capture/store/Hdf5.h"
 
 #include <malloc.h>
+#include <sys/stat.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <memory_resource>
@@ -50,10 +52,15 @@ VHandle CreateInMemory(TFileMemory& memory) {
 }
 
 VHandle OpenForReading(const std::string& fileName) {
+    errno = 0;
     const hid_t file = H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);
     if (file >= 0) return VHandle(file);
 
     // Some storage has no locks, and a program that writes the file holds one.
+    if (errno == EWOULDBLOCK) {
+        VANTRACE_WARN("Fenra", "Another program is writing [%s], which may be incomplete.",
+                      fileName);
+    }
     const VHandle access(H5Pcreate(H5P_FILE_ACCESS));
     Check(H5Pset_file_locking(access, false, true));
     return VHandle(H5Fopen(fileName.c_str(), H5F_ACC_RDONLY, access));
@@ -145,7 +152,9 @@ VFile::VSession::~VSession() {
 VFile::VFile() : m_File(CreateInMemory(m_Memory)), m_Access(ConfinedAccess()) {}
 
 VFile::VFile(const std::string& fileName)
-    : m_File(OpenForReading(fileName)),
+    : m_Source(FileOpen64(fileName.c_str(), O_RDONLY)),
+      m_Written(WhenWritten()),
+      m_File(OpenForReading(fileName)),
       m_Access(ConfinedAccess()),
       m_Screening(std::make_unique<VScreening>(m_File)) {}
 
@@ -164,6 +173,12 @@ std::size_t VFile::GetSize() const {
     hsize_t size = 0;
     Check(H5Fget_filesize(m_File, &size));
     return size;
+}
+
+VFile::TTime VFile::WhenWritten() const {
+    struct stat status = {};
+    fstat(m_Source.Get(), &status);
+    return {status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
 }
 
 bool VFile::Has(const std::string& path) const {

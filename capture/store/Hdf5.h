@@ -14,6 +14,8 @@
 #include <utility>
 #include <vector>
 
+#include "capture/utils/File64.h"
+
 // The little of HDF5 that a project file needs. Every failure is thrown as a `VStoreError`.
 
 namespace Fenra::Store {
@@ -77,6 +79,8 @@ public:
     ~VFile();
 
     std::size_t GetSize() const;
+    /// Whether an existing file has been written to since it was opened.
+    bool HasChanged() const { return WhenWritten() != m_Written; }
 
     /// Ends a file in memory, which cannot be used any more.
     VFileImage Close();
@@ -116,7 +120,12 @@ private:
     std::vector<T> ReadAttribute(const std::string& group, const std::string& name,
                                  hid_t type) const;
 
+    using TTime = std::pair<std::int64_t, std::int64_t>;
+    TTime WhenWritten() const;
+
     VSession m_Session;
+    VFileDescriptor m_Source;  ///< An existing file, also when another has taken over its name.
+    TTime m_Written;
     TFileMemory m_Memory;  ///< Of a file in memory, once it is closed.
     VHandle m_File;
     VHandle m_Access;

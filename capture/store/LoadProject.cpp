@@ -182,6 +182,7 @@ bool load_project_file(const std::shared_ptr<Fenra::VDatabase>& database,
         progress.update(0.0, "Load");
         const TChanges changes =
             VLoader(*file, database).Read(properties.get(), ranges, progress, options);
+        if (file->HasChanged()) throw VStoreError("The file was written to while it was read");
         file.reset();
         for (const auto& change : changes) change();
         database->ClearHistory();

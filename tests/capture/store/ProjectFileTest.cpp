@@ -239,6 +239,29 @@ TEST_F(ProjectFile, OpensWhileAnotherProgramHoldsItsLock) {
     ASSERT_EQ(flock(held, LOCK_EX), 0);
     EXPECT_TRUE(load());
     close(held);
+    EXPECT_THAT(log.texts(), Contains(StartsWith("Another program is writing")));
+}
+
+TEST_F(ProjectFile, RefusesAFileThatIsWrittenWhileItIsReadButNotOneThatIsReplaced) {
+    struct Saver : tmv_progress_gui {
+        explicit Saver(std::function<void()> action) : save(std::move(action)) {}
+        void set_text(const char*) override { save(); }
+
+        std::function<void()> save;
+    };
+    ASSERT_TRUE(loadMade("15"));
+    ASSERT_TRUE(save(path));
+    const Bytes contents = readFile(path);
+    const auto loadDuring = [&](std::function<void()> action) {
+        Saver saver(std::move(action));
+        tmv_progress_root root(&saver, "", true);
+        database->Clear();
+        return load_project_file(database, path, {0, 1, &root}, {});
+    };
+    EXPECT_TRUE(
+        loadDuring([&] { quarnel::files::replaceFile(path, std::as_bytes(std::span(contents))); }));
+    EXPECT_FALSE(loadDuring([&] { writeFile(path, contents); }));
+    EXPECT_TRUE(database->IsEqualExact(VDatabase()));
 }
 
 TEST_F(ProjectFile, SavesThroughLinksAlsoWhereTheyLeadToNothingYet) {
