@@ -24,6 +24,17 @@ using namespace imagefiles;
 /// Huffman coding spends at least a bit on each 8 x 8 block. The rest allows for cut-off files.
 constexpr PixelBudget kBudget{1 << 22, 1024};
 
+/// Whether what libjpeg has just skipped in front of a marker only fills up, as many cameras do.
+/// After other damage, that need not lie in the stream.
+bool skippedPadding(j_common_ptr codec) {
+    constexpr unsigned int kAlignment = 4;
+    const unsigned int length = codec->err->msg_parm.i[0];
+    const JOCTET* end = reinterpret_cast<j_decompress_ptr>(codec)->src->next_input_byte;
+    return codec->err->num_warnings == 0 &&
+           (length <= kAlignment ||
+            std::all_of(end - length, end, [&](JOCTET value) { return value == end[-1]; }));
+}
+
 /// libjpeg cannot return from an error, so it jumps to `target`. No object with a destructor may
 /// be made between the `setjmp` and a call into the library.
 struct ErrorTrap : jpeg_error_mgr {
@@ -36,8 +47,7 @@ struct ErrorTrap : jpeg_error_mgr {
         emit_message = [](j_common_ptr codec, int level) {
             if (level >= 0) return;  // not a warning
             auto& trap = *static_cast<ErrorTrap*>(codec->err);
-            // Many cameras pad before the end marker.
-            if (trap.msg_code == JWRN_EXTRANEOUS_DATA) return;
+            if (trap.msg_code == JWRN_EXTRANEOUS_DATA && skippedPadding(codec)) return;
             ++trap.num_warnings;
             trap.passedEnd |= trap.msg_code == JWRN_JPEG_EOF;
             trap.lackedData |= trap.msg_code == JWRN_HIT_MARKER;

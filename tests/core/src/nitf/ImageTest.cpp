@@ -341,9 +341,13 @@ TEST(ImageSegments, JpegMayBeSmallerThanItsPictureButNotAPartOfIt) {
     };
     EXPECT_EQ(decoded(asJpeg(layout(32, 32)), joined({0xFF, 0xFF, 0xFF}, stream)).size(), 1024U);
     EXPECT_EQ(decoded(asJpeg(layout(32, 32)), Bytes(stream.begin(), stream.end() - 100)), Bytes());
-    Bytes padded = stream;  // as cameras do it, before the end marker
-    padded.insert(padded.end() - 2, 5, 0);
-    EXPECT_EQ(decoded(asJpeg(layout(32, 32)), padded), decoded(asJpeg(layout(32, 32)), stream));
+    const Bytes data(stream.begin(), stream.end() - 2), end(stream.end() - 2, stream.end());
+    const auto filledUp = [&](const Bytes& filling, const Bytes& rest) {
+        return decoded(asJpeg(layout(32, 32)), joined(joined(data, filling), rest));
+    };
+    EXPECT_EQ(filledUp(Bytes(99, 0), end), filledUp({}, end)) << "as cameras do it";
+    EXPECT_EQ(filledUp(Bytes(99, 0), {}), Bytes());
+    EXPECT_EQ(filledUp(Bytes(data.end() - 99, data.end()), end), Bytes()) << "of a picture";
     EXPECT_EQ(decoded(asJpeg(layout(64, 64)), stream).size(), 1024U);
     EXPECT_EQ(decoded(asJpeg(layout(32, 32, "RGB")), stream), Bytes());
 }
