@@ -51,7 +51,8 @@ Tile SRTM::getTile(double latitude, double longitude) const {
     const std::string name =
         '/' + latitudeName(cell.south) + longitudeName(cell.west) + _filenameExtension;
     for (const std::string& path :
-         {_directory + name, _directory + StringUtilities::toLowercase(name)}) {
+         {_directory + name, _directory + StringUtilities::toLowercase(name),
+          _directory + StringUtilities::toUppercase(name)}) {
         files::File file = openTileFile(path);
         if (!file) continue;
         const int perDegree = srtmSamplesPerDegree(path);

@@ -45,6 +45,7 @@ for degrees, columns in ((69, 60), (70, 40), (74, 40), (75, 30), (79, 30), (80, 
     write_cell("dted", "DTED", f"E010/S{degrees + 1}.dt0", -degrees - 1, 10, 120, columns)
 write_cell("dted", "DTED", "w001/s50.dt0", -50, -1, 120, 120)
 os.rename(f"{folder}/Srtm/N50W180.hgt", f"{folder}/Srtm/n50w180.hgt")
+os.rename(f"{folder}/Srtm/N49W180.hgt", f"{folder}/Srtm/N49W180.HGT")
 
 geoid = gdal.Open("/usr/share/proj/egm96_15.gtx").ReadAsArray()
 np.round(np.roll(geoid, 720, axis=1) * 100).astype(">i2").tofile(f"{folder}/egm96")
