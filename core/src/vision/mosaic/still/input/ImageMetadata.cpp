@@ -70,7 +70,7 @@ void readCamera(ImageMetadata& record, const ImageHeader& header) {
 
 bool readFocalLength(ImageMetadata& record, const ImageTagReader& main) {
     constexpr double kFilmLength = 36;  // millimetres, along the longer side of the picture
-    constexpr int kInches = 2;
+    constexpr int kInches = 2, kMillimetres = 4;
     const ImageTagReader tags = main.getDirectory(Tag::ExifDirectory);
     // Programs that scale, turn or crop a picture keep the tags of the camera's own. A crop often
     // leaves one side, which then tells the scale.
@@ -88,7 +88,9 @@ bool readFocalLength(ImageMetadata& record, const ImageTagReader& main) {
 
     std::optional<int> unit = tags.getShort(Tag::FocalPlaneResolutionUnit);
     if (!unit) unit = main.getShort(Tag::ResolutionUnit);
-    const double millimetresPerUnit = unit.value_or(kInches) == kInches ? 25.4 : 10;
+    double millimetresPerUnit = 10;
+    if (unit.value_or(kInches) == kInches) millimetresPerUnit = 25.4;
+    if (unit == kMillimetres) millimetresPerUnit = 1;
     const double length =
         scale * tags.getRational(Tag::FocalLength).value_or(0) / millimetresPerUnit;
     const double x = length * tags.getRational(Tag::FocalPlaneXResolution).value_or(0);

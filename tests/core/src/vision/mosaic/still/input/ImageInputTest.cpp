@@ -107,7 +107,10 @@ TEST_F(ImageInputTest, ReadsExifTags) {
     EXPECT_DOUBLE_EQ(record.focalLengthX, 500);
     EXPECT_DOUBLE_EQ(record.focalLengthY, 1000);
     EXPECT_EQ(record.altitude, -1);
-    EXPECT_DOUBLE_EQ(readTagged(plane + " -FocalPlaneResolutionUnit=3", false).focalLengthX, 1270);
+    for (const auto& [unit, length] : {std::pair("3", 1270), {"4", 12700}}) {
+        EXPECT_DOUBLE_EQ(
+            readTagged(plane + " -FocalPlaneResolutionUnit#=" + unit, false).focalLengthX, length);
+    }
 }
 
 TEST_F(ImageInputTest, ChangedPicturesKeepTheTagsOfTheCamerasOwn) {
