@@ -51,8 +51,8 @@ public:
     void setGrayScale(bool grayScale);
     bool isGrayScale() const { return _grayScale; }
 
-    /// The ground at a position in the last rendering; false unless that succeeded. The integer
-    /// form stands for the centre of a pixel.
+    /// The ground at a position in the last rendering, with its altitude above the geoid; false
+    /// unless that succeeded. The integer form stands for the centre of a pixel.
     bool imageToGround(gis::GeoCoordinate& ground, const Point<double>& pixel) const;
     bool imageToGround(gis::GeoCoordinate& ground, const Point<int>& pixel) const;
 

@@ -54,7 +54,8 @@ public:
 
     // ---- Results of the last registration ----
 
-    /// False unless it matched. The integer form stands for the centre of a pixel.
+    /// The ground that a pixel shows, with its altitude above the geoid; false unless the frame
+    /// matched. The integer form stands for the centre of a pixel.
     bool getTiePoint(gis::GeoCoordinate& ground, const Point<double>& pixel) const;
     bool getTiePoint(gis::GeoCoordinate& ground, const Point<int>& pixel) const;
 

@@ -69,7 +69,8 @@ TerrainRenderer::ResultEnum TerrainRenderer::synthesize(gis::CameraMetadata& cam
 }
 
 bool TerrainRenderer::imageToGround(gis::GeoCoordinate& ground, const Point<double>& pixel) const {
-    return _rendered && _footprint.imageToGround(ground, _imageSize, pixel);
+    return _rendered && _footprint.imageToGround(ground, _imageSize, pixel) &&
+           _geodesy.convertHeight(ground, _footprint.getVerticalDatum(), gis::Geodesy::GEOID);
 }
 
 bool TerrainRenderer::updateFourCorners(const gis::CameraMetadata& camera) {

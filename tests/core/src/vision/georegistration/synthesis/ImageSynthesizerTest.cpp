@@ -6,6 +6,7 @@
 
 #include "core/src/vision/georegistration/synthesis/TerrainMesh.h"
 #include "quarnel/base/Logger.h"
+#include "tests/core/src/gis/geodesy/Scene.h"
 #include "tests/support/maps/MappedWorld.h"
 
 namespace quarnel::vision {
@@ -102,6 +103,21 @@ TEST_F(Synthesizer, DrawsMarkersWhereTheCameraSeesThem) {
         ASSERT_EQ(render(), SUCCESS);
         EXPECT_EQ(image.getColorSpace(), scene.grey ? Image::GREYSCALE : Image::RGB24);
         expectMarkersInPlace();
+    }
+}
+
+TEST_F(Synthesizer, LocatesGroundAboveTheGeoidWhateverTheCamerasDatum) {
+    geodesy.initialize(gis::kGeoidFolder, &terrain);
+    gis::CameraMetadata metadata = camera.metadata(terrain);
+    const gis::GeoCoordinate location = terrain.coordinateOf(camera.position);
+    for (const auto datum : {gis::Geodesy::GEOID, gis::Geodesy::ELLIPSOID, gis::Geodesy::AGL}) {
+        metadata.setCameraLocation(geodesy.convertHeight(location, gis::Geodesy::GEOID, datum));
+        metadata.setSensorVerticalDatum(datum);
+        ASSERT_EQ(synthesizer.synthesize(image, camera.size, metadata), SUCCESS);
+        gis::GeoCoordinate ground;
+        ASSERT_TRUE(synthesizer.imageToGround(ground, Point<double>(160.5, 120)));
+        EXPECT_LT((terrain.positionOf(ground) - tnl_vector_3(0, 0, -terrain.base)).norm(), 0.5)
+            << datum;
     }
 }
 
