@@ -73,6 +73,7 @@ bool Client::addAsynchronous(Request& request) {
         return refuse(request, "Failed to create Connection Task for HTTP Client thread pool");
     }
     if (!connect(*task, request)) return false;
+    task->postpone();
     request.setStatus(Request::DOWNLOADING);
     return enqueue(std::move(task)) || refuse(request, kNotRunning);
 }

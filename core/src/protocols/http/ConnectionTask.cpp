@@ -70,14 +70,22 @@ ConnectionTask::Error ConnectionTask::connect(unsigned int timeout) {
     return error;
 }
 
-/// A task that is run again after a complete response asks again.
+/// A task that has waited in a queue connects again, as does one that is run once more after a
+/// complete response.
 ConnectionTask::Error ConnectionTask::reconnect() {
-    return std::exchange(_reconnectAllowed, false) ? connect(0) : Request::INVALID_STATE;
+    return std::exchange(_reconnectAllowed, false) ? connect(_connectionTimeout)
+                                                   : Request::INVALID_STATE;
 }
 
 void ConnectionTask::disconnect() {
     const std::lock_guard lock(_socketMutex);
     _socket.close();
+}
+
+void ConnectionTask::postpone() {
+    _socket.getPeerAddress(_host);  // so that no worker waits for a name server
+    disconnect();
+    _reconnectAllowed = true;
 }
 
 void ConnectionTask::run() {

@@ -31,9 +31,10 @@ public:
     bool shutdown();
     bool isStarted() const { return _started; }
 
-    /// Connects on the caller's thread. True when the exchange took place or was queued: how it
-    /// went is the request's status. An asynchronous request is borrowed until it `isFinished`, or
-    /// until `stop`. After false its message says why, unless the client is not started.
+    /// Connects on the caller's thread, and for an asynchronous request again on a worker's. True
+    /// when the exchange took place or was queued: how it went is the request's status. An
+    /// asynchronous request is borrowed until it `isFinished`, or until `stop`. After false its
+    /// message says why, unless the client is not started.
     bool addRequest(Request* request, bool synchronous);
 
     void setMaximumThreadCount(unsigned int count) { _pool.setMaximumThreadCount(count); }

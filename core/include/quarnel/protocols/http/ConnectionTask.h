@@ -47,11 +47,16 @@ public:
     bool isConnectionCloseRequested() const;
 
 private:
+    friend class Client;
+
     using Error = Request::ErrorEnum;
 
     Error connect(unsigned int timeout);
     Error reconnect();
     void disconnect();
+    /// Gives the connection back until `run`: servers end one that stays silent in a queue, and
+    /// small ones serve nobody else meanwhile.
+    void postpone();
     Error sendRequest();
     Error download(Buffer& body);
     void exchange();

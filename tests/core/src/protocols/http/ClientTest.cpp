@@ -203,6 +203,30 @@ TEST_F(HTTP, ReportsARefusedConnection) {
     EXPECT_EQ(blocking.getError(), Request::SOCKET_CONNECT_FAILURE);
 }
 
+TEST_F(HTTP, QueuedRequestsHoldNoConnectionOfASmallServer) {
+    Socket listener;
+    ASSERT_TRUE(listener.create(Socket::TYPE_TCP));
+    ASSERT_TRUE(listener.bind(Server::kHost, 0));
+    ASSERT_TRUE(listener.listen(100));
+    const std::jthread oneAfterAnother([&] {
+        for (Socket connection; listener.accept(&connection); connection.close()) {
+            unsigned char request[1024];
+            if (connection.receive(request, sizeof request) <= 0) continue;
+            connection.send(reinterpret_cast<const unsigned char*>(kTwoChunks.data()),
+                            kTwoChunks.size());
+        }
+    });
+    std::list<Probe> probes;
+    for (int count = 0; count < 20; ++count) {
+        EXPECT_TRUE(client.addRequest(&probes.emplace_back(listener.getPort()), false));
+    }
+    for (const Probe& probe : probes) {
+        EXPECT_TRUE(eventually([&] { return probe.isFinished(); }));
+        EXPECT_EQ(probe.body, "Wikipedia") << probe.getMessage();
+    }
+    listener.shutdown();
+}
+
 TEST_F(HTTP, StopsAndStartsAgain) {
     client.setDataTimeout(3600'000);  // stopping must not wait for this
     Probe running(server.port()), queued(server.port());
