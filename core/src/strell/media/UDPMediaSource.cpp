@@ -177,7 +177,11 @@ MediaSource::StatusEnum UDPMediaSource::acquire(unsigned char* buffer, unsigned 
 
 bool UDPMediaSource::receive(std::span<const unsigned char>& media) {
     const auto status = _socket.select(Socket::SELECT_READ, kReceiveTimeout);
-    if (status == Socket::SELECT_STATUS_TIMEOUT) _rtp->skipGap();
+    if (status == Socket::SELECT_STATUS_TIMEOUT) {
+        _rtp->skipGap();
+        // A membership ends with its network adapter, and nothing tells; one that stands stays.
+        if (_group) _socket.setIPAddMembership(_address, _interface);
+    }
     if (status != Socket::SELECT_STATUS_READY) return status == Socket::SELECT_STATUS_TIMEOUT;
 
     Sender sender;

@@ -41,7 +41,8 @@ public:
     unsigned int getPort() const { return _port != 0 ? _port : _socket.getPort(); }
     bool hasGroup() const { return _group; }
 
-    /// These take effect at the next `open`.
+    /// These take effect at the next `open`. Name an interface where several networks carry the
+    /// group: without, a source whose network fails for a while may then get it from each.
     std::string getNetworkInterface() const { return _interface; }
     void setNetworkInterface(const std::string& address) { _interface = address; }
     unsigned int getReceiveBufferLength() const { return _receiveBufferLength; }

@@ -1,4 +1,6 @@
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 
 #include <future>
 #include <sstream>
@@ -505,6 +507,36 @@ TEST_F(Media, EachMemberOfAMulticastGroupGetsItsDatagrams) {
     first.setNetworkInterface("203.0.113.77");
     EXPECT_FALSE(first.open()) << "no such interface";
     EXPECT_THAT(log.str(), HasSubstr("Could not join the group 239.255.18.1."));
+}
+
+/// As the system does when a network adapter goes away.
+int endMemberships(const char* group) {
+    const ip_mreq membership{{inet_addr(group)}, {inet_addr(kLoopback)}};
+    int ended = 0;
+    for (int handle = 0; handle < 1024; ++handle) {
+        ended +=
+            setsockopt(handle, IPPROTO_IP, IP_DROP_MEMBERSHIP, &membership, sizeof membership) == 0;
+    }
+    return ended;
+}
+
+TEST_F(Media, AMulticastSourceJoinsAgainWhenItsNetworkAdapterIsBack) {
+    constexpr char kGroup[] = "239.255.18.2";
+    UDPMediaSource source(0, true, kGroup);
+    source.setNetworkInterface(kLoopback);
+    ASSERT_TRUE(source.open());
+    UDPMediaDestination group(kGroup, source.getPort());
+    group.setNetworkInterface(kLoopback);
+    ASSERT_TRUE(group.open());
+
+    ASSERT_EQ(endMemberships(kGroup), 1);
+    write(group, {1});
+    EXPECT_EQ(acquire(source, 9), got({}));
+    for (const unsigned char next : {2, 3}) {
+        write(group, {next});
+        EXPECT_EQ(acquire(source, 9), got({next}));
+        EXPECT_EQ(acquire(source, 9), got({}));
+    }
 }
 
 TEST(UDPSynchronizer, FindsTheNewestDatagramThatBothEndsKnow) {
