@@ -1,6 +1,7 @@
 #include "core/src/vision/mosaic/serial/GroundPlane.h"
 
 #include <Eigen/Geometry>
+#include <algorithm>
 #include <cmath>
 #include <functional>
 
@@ -35,6 +36,7 @@ double degreesEast(double from, double to) {
 
 void GroundPlane::add(const Size& frameSize, const Homography& frameToReference,
                       const CameraMetadata& metadata) {
+    ++_frameCount;
     const std::vector<Point<double>> corners = frameToReference * Rectangle(0, 0, frameSize);
     for (std::size_t i = 0; i < corners.size(); ++i) {
         GeoCoordinate ground;
@@ -44,16 +46,48 @@ void GroundPlane::add(const Size& frameSize, const Homography& frameToReference,
         _earthCorners.emplace_back(earth.getX(), earth.getY(), earth.getZ());
         growBoundingBox(ground);
     }
+    keepLatestFrames();
+}
+
+/// A real lens bends the chain of frames, so that only those around the newest tell where it lies.
+void GroundPlane::keepLatestFrames() {
+    constexpr std::ptrdiff_t kMostFrames = 50;
+    const auto newest = _corners.end() - 4;
+    const double diagonal = (newest[2] - newest[0]).norm();
+    auto oldest = _corners.begin();
+    while (newest - oldest >= 4 * kMostFrames || (newest[0] - oldest[0]).norm() > diagonal) {
+        oldest += 4;
+    }
+    _earthCorners.erase(_earthCorners.begin(), _earthCorners.begin() + (oldest - _corners.begin()));
+    _corners.erase(_corners.begin(), oldest);
+}
+
+void GroundPlane::moveFrames(const Homography& toReference) {
+    for (tnl_vector_3& corner : _corners) {
+        const Point<double> moved = toReference * Point<double>(corner.x(), corner.y());
+        corner = {moved.getX(), moved.getY(), 1};
+    }
 }
 
 void GroundPlane::forgetFrames() {
+    _frameCount = 0;
     _corners.clear();
     _earthCorners.clear();
 }
 
-std::optional<Homography> GroundPlane::remap() {
+bool GroundPlane::hasLeftOrigin() const {
+    // There the Earth has curved away so far that the plane misplaces what lies on it by 1.5 m.
+    constexpr double kFarthest = 50'000;
+    const Point<double> earth = GISUtilities::convertLLAtoECEF(_origin);
+    const tnl_vector_3 origin(earth.getX(), earth.getY(), earth.getZ());
+    return std::ranges::none_of(_earthCorners, [&](const tnl_vector_3& corner) {
+        return (corner - origin).norm() < kFarthest;
+    });
+}
+
+std::optional<Homography> GroundPlane::remap(bool keepOrigin) {
     if (_corners.empty()) return std::nullopt;
-    const GeoCoordinate origin = getLocalCartesianOrigin();
+    const GeoCoordinate origin = keepOrigin ? _origin : getLocalCartesianOrigin();
     tnl_matrix_3x3 fit;
     if (!tmv_H_from_matches(_corners, convertCornersToLocalCartesian(origin), fit)) {
         return std::nullopt;

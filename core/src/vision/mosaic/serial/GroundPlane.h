@@ -11,20 +11,26 @@
 namespace quarnel::vision::serial {
 
 /// What the frames' metadata says about the mosaic's place on the Earth. The plane's axes are
-/// metres east and south of the mean of all their corners.
+/// metres east and south of an origin near the frames.
 class GroundPlane {
 public:
     /// `metadata` has all four image corners.
     void add(const Size& frameSize, const Homography& frameToReference,
              const gis::CameraMetadata& metadata);
-    std::size_t frameCount() const { return _corners.size() / 4; }
+    std::size_t frameCount() const { return _frameCount; }
+
+    /// To another reference.
+    void moveFrames(const Homography& toReference);
 
     /// The bounding box and the canvas's corners stay.
     void forgetFrames();
 
-    /// Moves the origin to the frames, and fits the map from the reference to the plane. Nothing if
-    /// their corners determine none.
-    std::optional<Homography> remap();
+    /// Whether all the latest frames lie too far from the origin for the plane to fit the Earth.
+    bool hasLeftOrigin() const;
+
+    /// Fits the map from the reference to the plane to the latest frames, and moves the origin to
+    /// them unless it is to stay. Nothing if their corners determine none.
+    std::optional<Homography> remap(bool keepOrigin);
 
     /// `placement` maps the plane of the last `remap` to the canvas.
     void saveCanvasFourCorners(const Rectangle& canvas, const Homography& placement);
@@ -34,12 +40,14 @@ public:
     const gis::CameraMetadata& canvasCorners() const { return _canvasCorners; }
 
 private:
+    void keepLatestFrames();
     gis::GeoCoordinate getLocalCartesianOrigin() const;
     std::vector<tnl_vector_3> convertCornersToLocalCartesian(
         const gis::GeoCoordinate& origin) const;
     void growBoundingBox(const gis::GeoCoordinate& corner);
 
-    std::vector<tnl_vector_3> _corners;       ///< In the reference, homogeneous.
+    std::size_t _frameCount = 0;         ///< Also of those whose corners are gone.
+    std::vector<tnl_vector_3> _corners;  ///< Of the latest frames in the reference, homogeneous.
     std::vector<tnl_vector_3> _earthCorners;  ///< The same ones, Earth-centred.
     gis::GeoCoordinate _origin;
     gis::CameraMetadata _boundingBox;

@@ -148,25 +148,24 @@ bool SerialMosaicker::needsRecentering(const Frame& frame) const {
 bool SerialMosaicker::recenter(const Frame& frame, bool& canvasMoved) {
     State& state = *_state;
     serial::Canvas& canvas = state.canvas;
+    if (!state.moveReferenceToFrame()) return true;
+    const bool keepsOrigin = state.isOnGround && !state.ground.hasLeftOrigin();
     std::optional<Homography> toMosaic;
-    if (frame.metadata) toMosaic = state.ground.remap();
+    if (frame.metadata) toMosaic = state.ground.remap(keepsOrigin);
     if (toMosaic) {
         state.isOnGround = true;
     } else if (!_useMetadata || canvas.isOutOfMosaicBounds(frame.region, state.frameToMosaic())) {
         // Metadata may come seldom, end, or never have come.
         state.isOnGround = state.isOnGround && _useMetadata;
-        Homography toFrame;
-        if (state.isOnGround) {
-            toMosaic = state.referenceToMosaic;
-        } else if (state.frameToReference.invert(toFrame)) {
-            toMosaic = toFrame;
-        }
+        toMosaic = state.isOnGround ? state.referenceToMosaic : Homography();
     }
     if (!toMosaic) {
         canvasMoved = true;
         return true;
     }
 
+    // What is drawn on the ground stays there; a new fit only tells where the frames lie.
+    if (keepsOrigin && state.isOnGround) state.referenceToMosaic = *toMosaic;
     Homography oldCanvasToReference = canvas.placement() * state.referenceToMosaic;
     state.referenceToMosaic = *toMosaic;
     if (!_rendering || !oldCanvasToReference.invert()) return true;
@@ -209,7 +208,7 @@ ResultEnum SerialMosaicker::getMosaic(Image& mosaic) {
 }
 
 bool SerialMosaicker::getMosaicHomography(Homography& homography) const {
-    if (_initialized) homography = _state->referenceToMosaic;
+    if (_initialized) homography = _state->referenceToMosaic * _state->firstToReference;
     return _initialized;
 }
 

@@ -85,6 +85,7 @@ void SerialMosaicker::reset() {
     _state->renderCounter = 0;
     _state->frameToReference.setToIdentity();
     _state->referenceToMosaic.setToIdentity();
+    _state->firstToReference.setToIdentity();
     _state->isOnGround = false;
     _state->registrar.reset();
     _state->ground.forgetFrames();

@@ -7,10 +7,22 @@
 
 namespace quarnel::vision {
 
-/// The reference is the first frame. The mosaic starts as the reference too, and recentring makes
-/// it a later frame or the ground.
+/// The reference and the mosaic start as the first frame. Recentring makes the reference the latest
+/// frame, and the mosaic that frame or the ground.
 struct SerialMosaicker::State {
     Homography frameToMosaic() const { return referenceToMosaic * frameToReference; }
+
+    /// A lens that distorts shrinks the frames in an old reference to a point, or leads them past
+    /// infinity. False, with nothing changed, where that has happened.
+    bool moveReferenceToFrame() {
+        Homography toFrame;
+        if (!frameToReference.invert(toFrame)) return false;
+        referenceToMosaic = frameToMosaic();
+        firstToReference = toFrame * firstToReference;
+        ground.moveFrames(toFrame);
+        frameToReference.setToIdentity();
+        return true;
+    }
 
     void saveCanvasFourCorners() {
         ground.forgetCanvas();
@@ -21,6 +33,7 @@ struct SerialMosaicker::State {
     unsigned int renderCounter = 0;
     Homography frameToReference;  ///< Of the last accepted frame.
     Homography referenceToMosaic;
+    Homography firstToReference;
     bool isOnGround = false;  ///< Whether the mosaic is the plane of the ground.
 
     serial::FrameRegistrar registrar;

@@ -404,10 +404,18 @@ TEST_F(Pan, MetadataLaysTheMosaicOnTheGroundAroundTheCurrentFrame) {
     origin = {45, 179.995};
     ASSERT_EQ(mosaicker.initialize({700, 600}, true, 0.5, 0.4, 0.2), SUCCESS);
     CameraMetadata canvas, box;
+    Homography toFirst, toMosaic;
     for (int i = 0; i < kFrames; ++i) {
         add(i, metadata(i));
         EXPECT_EQ(mosaicker.getCanvasFourCorners(canvas), i >= 4);
+        toFirst.compose(step);
     }
+    ASSERT_TRUE(mosaicker.getMosaicHomography(toMosaic));
+    const auto edge = toMosaic * toFirst * Point(320.0, 0.0) - toMosaic * toFirst * Point(0.0, 0.0);
+    const tnl_matrix_3x3 truth = frameToPhoto(kFrames - 1);
+    const tnl_vector_2 side = test::mapPoint(truth, {320, 0}) - test::mapPoint(truth, {0, 0});
+    EXPECT_LT((tnl_vector_2(edge.getX(), edge.getY()) - kMetresPerPixel * side).norm(), 2);
+
     const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
     const tnl_vector_2 last = inPhoto(canvas, &CameraMetadata::getImageLowerRight);
     EXPECT_LT((last - first - tnl_vector_2(875, 750)).norm(), 0.5);
@@ -421,6 +429,59 @@ TEST_F(Pan, MetadataLaysTheMosaicOnTheGroundAroundTheCurrentFrame) {
     const tnl_vector_2 far(test::mapPoint(frameToPhoto(kFrames - 1), {320, 0}).x(),
                            test::mapPoint(frameToPhoto(kFrames - 1), {320, 240}).y());
     EXPECT_LT((inPhoto(box, &CameraMetadata::getImageLowerRight) - far).norm(), 1);
+}
+
+/// A lens bends the chain of frames, which 30 widths of the frame shrink to a point, or lead past
+/// infinity.
+TEST_F(Pan, MetadataKeepsTheFramesOfARealLensOnTheGround) {
+    const Size size(160, 120);
+    const auto mirrored = [](int at, int length) {
+        const int folded = (at % (2 * length) + 2 * length) % (2 * length);
+        return std::min(folded, 2 * length - 1 - folded);
+    };
+    const auto ground = [&](const tnl_vector_2& at) {
+        const int x = std::floor(at.x()), y = std::floor(at.y());
+        const auto pixel = [&](int column, int row) -> double {
+            return photo(mirrored(column, photo.width()), mirrored(row, photo.height()));
+        };
+        return std::lerp(std::lerp(pixel(x, y), pixel(x + 1, y), at.x() - x),
+                         std::lerp(pixel(x, y + 1), pixel(x + 1, y + 1), at.x() - x), at.y() - y);
+    };
+    for (const double distortion : {0.03, -0.03}) {
+        ASSERT_EQ(mosaicker.initialize({400, 300}, true, 0.5, 0.5, 0.2), SUCCESS);
+        CameraMetadata canvas;
+        double worst = 0;
+        for (int i = 0; i < 300; ++i) {
+            const tnl_vector_2 centre(100 + 25 * i, 200 + 4 * i);
+            const auto seen = [&](double x, double y) -> tnl_vector_2 {
+                const tnl_vector_2 ray(x - 80, y - 60);
+                return centre + (1 + distortion * ray.squaredNorm() / 10'000) * ray;
+            };
+            // Receivers may begin with a place far away, and metadata may come seldom.
+            const double ahead = i < 5 ? 1e6 : 0;
+            const auto place = [&](double x, double y) {
+                const tnl_vector_2 at = kMetresPerPixel * seen(x, y);
+                return GISUtilities::convertENUtoLLA(origin, {at.x() + ahead, -at.y()});
+            };
+            CameraMetadata corners;
+            if (i < 5 || i % 3 == 0) {
+                corners.setImageUpperLeft(place(0, 0));
+                corners.setImageUpperRight(place(160, 0));
+                corners.setImageLowerRight(place(160, 120));
+                corners.setImageLowerLeft(place(0, 120));
+            }
+            ASSERT_TRUE(mosaicker.setMetadataRemapPeriod(i < 150 ? 5 : 1));
+            const GreyFrame frame(size, [&](int x, int y) { return ground(seen(x, y)); });
+            ASSERT_EQ(mosaicker.addImage(step, frame, corners), SUCCESS) << i;
+            if (i < 150 || i % 3 != 0) continue;
+
+            ASSERT_TRUE(mosaicker.getCanvasFourCorners(canvas));
+            const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
+            const tnl_vector_2 last = inPhoto(canvas, &CameraMetadata::getImageLowerRight);
+            worst = std::max(worst, ((first + last) / 2 - centre).norm());
+        }
+        EXPECT_LT(worst, 5) << distortion;
+    }
 }
 
 TEST_F(Pan, TheCanvasFollowsFramesWithoutMetadata) {
