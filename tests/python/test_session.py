@@ -224,8 +224,11 @@ assert project.export_c3d(sys.argv[1] + "/again.c3d", False, True)
         for frame in (1, 2, 3):
             self.assertTrue(project.detect_blobs([], frame, frame))
             self.assertTrue(project.track(frame, 1))
+        face = project.face_points()
+        errors = [project.point_position(point, 2) for point in face] - self.rig.positions(2)
+        self.assertLess(np.linalg.norm(errors, axis=1).max(), 0.5)
+        self.assertGreater(np.isin(face, list(project.track_data(0, 2))).mean(), 0.9)
         self.assertTrue(project.track())
-        self.assertTrue(project.track_data(0, 2))
         with harness.captured(harness.STDOUT) as progress:
             self.assertTrue(project.track(2, 1))
         self.assertTrue(progress.text, "it is tracked anew")

@@ -153,9 +153,12 @@ TAcceptedDetections VBlobMatcher::FindCandidates(VImageSearch& search, PointId p
                                       search.m_Lens, previousImage, image, criteria, accepted);
             return accepted;
         };
-        if (!search.m_Image.IsAtHand() || !search.m_PreviousImage.IsAtHand()) {
+        const bool areAtHand = search.m_Image.IsAtHand() && search.m_PreviousImage.IsAtHand();
+        if (!areAtHand || search.m_PreviousImage->empty()) {
             criteria.m_UseAppearance = false;  // Mostly the other tests leave nothing to look at.
-            if (accept({}, {}).empty()) return TAcceptedDetections();
+            TAcceptedDetections accepted = accept({}, {});
+            // Behind a dropped frame there are no looks to compare, and the others decide.
+            if (accepted.empty() || search.m_PreviousImage->empty()) return accepted;
             criteria.m_UseAppearance = true;
         }
         return accept(*search.m_PreviousImage, *search.m_Image);
