@@ -18,6 +18,7 @@ std::string ClientConnection::open(const std::string& host, unsigned short port,
         return "Unable to verify connection.";
     }
     _socket.setNoDelay(true);
+    _socket.setKeepAlive(true);  // A server whose network fails cannot say that it leaves.
 
     _openedAt = Clock::now();
     if (_sender.start() && _receiver.start()) return {};

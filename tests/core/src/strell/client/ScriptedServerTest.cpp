@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <iomanip>
 #include <optional>
+#include <regex>
 #include <sstream>
 
 #include "core/src/strell/client/Request.h"
@@ -422,6 +424,12 @@ TEST_F(ScriptedServer, AnUnansweredCommandTimesOutUnlessAServiceWorksOnIt) {
         return connection.route(routed, "", completed);
     }));
     EXPECT_FALSE(isOver);
+    // The system asks for signs of life on it: timer 2 of an open connection to that port.
+    std::ostringstream watched;
+    watched << ':' << std::hex << std::uppercase << std::setfill('0') << std::setw(4) << port
+            << " 01 [0-9A-F:]+ 02:";
+    const std::regex row(watched.str());
+    EXPECT_TRUE(eventually([&] { return std::regex_search(run({"cat", "/proc/net/tcp"}), row); }));
     connection.close();
     EXPECT_TRUE(isOver);
 }
