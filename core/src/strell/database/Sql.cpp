@@ -52,9 +52,16 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
 }
 
 bool addActionNumbers(const Execute& execute, const std::string& table) {
-    return !execute("SELECT ACTION_NUMBER FROM " + table + " WHERE 1 = 0", {}) &&
-           execute("ALTER TABLE " + table + " ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0",
-                   {});
+    if (execute("SELECT ACTION_NUMBER FROM " + table + " WHERE 1 = 0", {}) ||
+        !execute("ALTER TABLE " + table + " ADD COLUMN ACTION_NUMBER INTEGER NOT NULL DEFAULT 0",
+                 {})) {
+        return false;
+    }
+    // An index lies in its table's schema, and its name has none.
+    execute("CREATE INDEX " + table.substr(table.rfind('.') + 1) + "ByAnnotation ON " + table +
+                " (ARCHIVE_ID, ANNOTATION_ID, ACTION_NUMBER)",
+            {});
+    return true;
 }
 
 bool removeRows(const Execute& execute, const std::string& table, const ArchiveID& archiveID,

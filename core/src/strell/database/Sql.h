@@ -86,7 +86,8 @@ Condition whereAction(DataSource& dataSource, const ArchiveID& archiveID,
 
 using Execute = std::function<Rows(const std::string& sql, const Values& values)>;
 
-/// Gives a table the column ACTION_NUMBER, 0 in each row. True when it lacked that and has it now.
+/// Gives a table the column ACTION_NUMBER, 0 in each row, and an index with it. True when it lacked
+/// the column and has it now.
 bool addActionNumbers(const Execute& execute, const std::string& table);
 
 /// Deletes an archive's rows by their action numbers, many at a time.

@@ -471,6 +471,9 @@ TEST_P(Store, TablesWithoutActionNumbersGetThem) {
         restart();
         expectModel(end);
     }
+    for (const auto& [table, columns] : tables) {
+        EXPECT_NO_THROW(database.shell("DROP INDEX " + table + "ByAnnotation"));
+    }
 }
 
 TEST_P(Store, PayloadsMayLieInABinaryColumn) {
