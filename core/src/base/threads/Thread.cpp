@@ -81,8 +81,8 @@ bool Thread::start(unsigned int priority, unsigned int stackSize) {
     _handle = create(entry, &record, stackSize);
     if (_handle == 0 || !record.started.lock()) return false;
     // The program may end at once, and with it the derived object. A thread that has yet to call
-    // `run` would then find no body for it.
-    while (!record.runs) std::this_thread::yield();
+    // `run` would then find no body for it. Yielding could take much longer on a busy machine.
+    while (!record.runs) std::this_thread::sleep_for(std::chrono::microseconds(10));
     return true;
 }
 
