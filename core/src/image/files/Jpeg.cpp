@@ -24,8 +24,8 @@ using namespace imagefiles;
 /// Huffman coding spends at least a bit on each 8 x 8 block. The rest allows for cut-off files.
 constexpr PixelBudget kBudget{1 << 22, 1024};
 
-/// Whether what libjpeg has just skipped in front of a marker only fills up, as many cameras do.
-/// After other damage, that need not lie in the stream.
+/// Whether what libjpeg has just skipped in front of a marker is mere padding, which many cameras
+/// write. Not after other damage: past the stream's end, libjpeg reads from a buffer of its own.
 bool skippedPadding(j_common_ptr codec) {
     constexpr unsigned int kAlignment = 4;
     const unsigned int length = codec->err->msg_parm.i[0];
