@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <future>
-#include <iomanip>
 #include <optional>
 #include <regex>
 #include <sstream>
@@ -424,11 +423,9 @@ TEST_F(ScriptedServer, AnUnansweredCommandTimesOutUnlessAServiceWorksOnIt) {
         return connection.route(routed, "", completed);
     }));
     EXPECT_FALSE(isOver);
-    // The system asks for signs of life on it: timer 2 of an open connection to that port.
-    std::ostringstream watched;
-    watched << ':' << std::hex << std::uppercase << std::setfill('0') << std::setw(4) << port
-            << " 01 [0-9A-F:]+ 02:";
-    const std::regex row(watched.str());
+    // The system asks for signs of life: timer 02 of an open connection (01) to the server's port.
+    const Bytes number{std::uint8_t(port >> 8), std::uint8_t(port)};
+    const std::regex row(':' + toHex(number) + " 01 [0-9a-f:]+ 02:", std::regex::icase);
     EXPECT_TRUE(eventually([&] { return std::regex_search(run({"cat", "/proc/net/tcp"}), row); }));
     connection.close();
     EXPECT_TRUE(isOver);
