@@ -157,7 +157,7 @@ TAcceptedDetections VBlobMatcher::FindCandidates(VImageSearch& search, PointId p
         if (!areAtHand || search.m_PreviousImage->empty()) {
             criteria.m_UseAppearance = false;  // Mostly the other tests leave nothing to look at.
             TAcceptedDetections accepted = accept({}, {});
-            // Behind a dropped frame there are no looks to compare, and the others decide.
+            // Behind a dropped frame there are no earlier looks to compare: those tests decide.
             if (accepted.empty() || search.m_PreviousImage->empty()) return accepted;
             criteria.m_UseAppearance = true;
         }

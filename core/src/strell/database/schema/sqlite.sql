@@ -5,8 +5,8 @@
 -- Archives have numbers here. For ArchiveID::UUID_ID, give the type CHAR(36) to every column that
 -- is marked "archive key". Unsigned 32-bit values lie in INTEGER columns with the same bits.
 --
--- Annotation tables that lack the column ACTION_NUMBER get it and an index when the server first uses
--- them. Run this again only after that.
+-- Annotation tables that lack the column ACTION_NUMBER get it and an index when the server first
+-- uses them. Run this again only after that.
 
 -- With a write-ahead log, a slow query holds up no writer. The file remembers this mode.
 PRAGMA journal_mode = WAL;
