@@ -34,10 +34,18 @@ double degreesEast(double from, double to) {
 
 }  // namespace
 
-void GroundPlane::add(const Size& frameSize, const Homography& frameToReference,
-                      const CameraMetadata& metadata) {
+void GroundPlane::advance(const Homography& toPrevious) {
+    Homography fromPrevious;
+    if (!toPrevious.invert(fromPrevious)) return;
+    for (tnl_vector_3& corner : _corners) {
+        const Point<double> moved = fromPrevious * Point<double>(corner.x(), corner.y());
+        corner = {moved.getX(), moved.getY(), 1};
+    }
+}
+
+void GroundPlane::add(const Size& frameSize, const CameraMetadata& metadata) {
     ++_frameCount;
-    const std::vector<Point<double>> corners = frameToReference * Rectangle(0, 0, frameSize);
+    const std::vector<Point<double>> corners = Homography() * Rectangle(0, 0, frameSize);
     for (std::size_t i = 0; i < corners.size(); ++i) {
         GeoCoordinate ground;
         std::invoke(kCorners[i].get, metadata, ground);
@@ -62,13 +70,6 @@ void GroundPlane::keepLatestFrames() {
     _corners.erase(_corners.begin(), oldest);
 }
 
-void GroundPlane::moveFrames(const Homography& toReference) {
-    for (tnl_vector_3& corner : _corners) {
-        const Point<double> moved = toReference * Point<double>(corner.x(), corner.y());
-        corner = {moved.getX(), moved.getY(), 1};
-    }
-}
-
 void GroundPlane::forgetFrames() {
     _frameCount = 0;
     _corners.clear();
@@ -76,13 +77,11 @@ void GroundPlane::forgetFrames() {
 }
 
 bool GroundPlane::hasLeftOrigin() const {
-    // There the Earth has curved away so far that the plane misplaces what lies on it by 1.5 m.
+    // Above the curved Earth, the plane misplaces what lies so far out by 1.5 m.
     constexpr double kFarthest = 50'000;
-    const Point<double> earth = GISUtilities::convertLLAtoECEF(_origin);
-    const tnl_vector_3 origin(earth.getX(), earth.getY(), earth.getZ());
-    return std::ranges::none_of(_earthCorners, [&](const tnl_vector_3& corner) {
-        return (corner - origin).norm() < kFarthest;
-    });
+    return std::ranges::none_of(
+        convertCornersToLocalCartesian(_origin),
+        [](const tnl_vector_3& corner) { return corner.head<2>().norm() < kFarthest; });
 }
 
 std::optional<Homography> GroundPlane::remap(bool keepOrigin) {

@@ -14,13 +14,12 @@ namespace quarnel::vision::serial {
 /// metres east and south of an origin near the frames.
 class GroundPlane {
 public:
-    /// `metadata` has all four image corners.
-    void add(const Size& frameSize, const Homography& frameToReference,
-             const gis::CameraMetadata& metadata);
-    std::size_t frameCount() const { return _frameCount; }
+    /// Goes on to the next frame, whether or not it has metadata.
+    void advance(const Homography& toPrevious);
 
-    /// To another reference.
-    void moveFrames(const Homography& toReference);
+    /// The frame's `metadata` has all four image corners.
+    void add(const Size& frameSize, const gis::CameraMetadata& metadata);
+    std::size_t frameCount() const { return _frameCount; }
 
     /// The bounding box and the canvas's corners stay.
     void forgetFrames();
@@ -28,8 +27,8 @@ public:
     /// Whether all the latest frames lie too far from the origin for the plane to fit the Earth.
     bool hasLeftOrigin() const;
 
-    /// Fits the map from the reference to the plane to the latest frames, and moves the origin to
-    /// them unless it is to stay. Nothing if their corners determine none.
+    /// Fits the map from the newest frame to the plane by the corners of the latest, and moves the
+    /// origin to these unless it is to stay. Nothing if they determine none.
     std::optional<Homography> remap(bool keepOrigin);
 
     /// `placement` maps the plane of the last `remap` to the canvas.
@@ -46,8 +45,8 @@ private:
         const gis::GeoCoordinate& origin) const;
     void growBoundingBox(const gis::GeoCoordinate& corner);
 
-    std::size_t _frameCount = 0;         ///< Also of those whose corners are gone.
-    std::vector<tnl_vector_3> _corners;  ///< Of the latest frames in the reference, homogeneous.
+    std::size_t _frameCount = 0;              ///< Also of those whose corners are gone.
+    std::vector<tnl_vector_3> _corners;       ///< Of the latest frames in the newest, homogeneous.
     std::vector<tnl_vector_3> _earthCorners;  ///< The same ones, Earth-centred.
     gis::GeoCoordinate _origin;
     gis::CameraMetadata _boundingBox;

@@ -127,17 +127,16 @@ void SerialMosaicker::accept(const Homography& toPrevious, const Frame& frame) {
         state.canvas.clearBuffers(_backgroundColor);
     }
     state.started = true;
-    state.frameToReference.compose(toPrevious);
-    state.frameToReference.normalize(Homography::NORM_DETERMINANT);
+    state.frameToMosaic.compose(toPrevious);
+    state.frameToMosaic.normalize(Homography::NORM_DETERMINANT);
     state.registrar.advance();
-    if (frame.metadata) {
-        state.ground.add(frame.image->getSize(), state.frameToReference, *frame.metadata);
-    }
+    state.ground.advance(toPrevious);
+    if (frame.metadata) state.ground.add(frame.image->getSize(), *frame.metadata);
 }
 
 bool SerialMosaicker::needsRecentering(const Frame& frame) const {
     if (!_featureMethod) return false;
-    const Homography toMosaic = _state->frameToMosaic();
+    const Homography& toMosaic = _state->frameToMosaic;
     if (_rendering && _state->canvas.isOutOfMosaicBounds(frame.region, toMosaic)) return true;
     if (!_useMetadata) return serial::isTooDistorted(toMosaic, frame.region, _recenteringTolerance);
     return frame.metadata && _metadataRemapPeriod != 0 &&
@@ -148,43 +147,45 @@ bool SerialMosaicker::needsRecentering(const Frame& frame) const {
 bool SerialMosaicker::recenter(const Frame& frame, bool& canvasMoved) {
     State& state = *_state;
     serial::Canvas& canvas = state.canvas;
-    if (!state.moveReferenceToFrame()) return true;
     const bool keepsOrigin = state.isOnGround && !state.ground.hasLeftOrigin();
     std::optional<Homography> toMosaic;
     if (frame.metadata) toMosaic = state.ground.remap(keepsOrigin);
     if (toMosaic) {
         state.isOnGround = true;
-    } else if (!_useMetadata || canvas.isOutOfMosaicBounds(frame.region, state.frameToMosaic())) {
+    } else if (!_useMetadata || canvas.isOutOfMosaicBounds(frame.region, state.frameToMosaic)) {
         // Metadata may come seldom, end, or never have come.
         state.isOnGround = state.isOnGround && _useMetadata;
-        toMosaic = state.isOnGround ? state.referenceToMosaic : Homography();
+        toMosaic = state.isOnGround ? state.frameToMosaic : Homography();
     }
-    if (!toMosaic) {
+    Homography oldToFrame;
+    if (!toMosaic || !state.frameToMosaic.invert(oldToFrame)) {
         canvasMoved = true;
         return true;
     }
 
-    // What is drawn on the ground stays there; a new fit only tells where the frames lie.
-    if (keepsOrigin && state.isOnGround) state.referenceToMosaic = *toMosaic;
-    Homography oldCanvasToReference = canvas.placement() * state.referenceToMosaic;
-    state.referenceToMosaic = *toMosaic;
-    if (!_rendering || !oldCanvasToReference.invert()) return true;
+    Homography oldToNew = *toMosaic * oldToFrame;
+    state.frameToMosaic = *toMosaic;
+    state.firstToMosaic = oldToNew * state.firstToMosaic;
+    Homography fromOldCanvas;
+    if (!_rendering || !canvas.placement().invert(fromOldCanvas)) return true;
 
-    canvas.centerOn(state.frameToMosaic() * boundsOf(*frame.image).getCenter());
+    // What is drawn on the ground stays there; a new fit only tells where the frames lie.
+    if (keepsOrigin && state.isOnGround) oldToNew.setToIdentity();
+    canvas.centerOn(state.frameToMosaic * boundsOf(*frame.image).getCenter());
     state.saveCanvasFourCorners();
-    Homography oldToNew = canvas.placement() * *toMosaic * oldCanvasToReference;
-    oldToNew.normalize(Homography::NORM_DETERMINANT);
-    if (serial::twists(oldToNew, canvas.bounds())) {
+    Homography warp = canvas.placement() * oldToNew * fromOldCanvas;
+    warp.normalize(Homography::NORM_DETERMINANT);
+    if (serial::twists(warp, canvas.bounds())) {
         canvas.clearBuffers(_backgroundColor);
         return true;
     }
     canvasMoved = true;
-    return canvas.warp(oldToNew, _backgroundColor);
+    return canvas.warp(warp, _backgroundColor);
 }
 
 bool SerialMosaicker::renderImage(const Frame& frame) {
     serial::Canvas& canvas = _state->canvas;
-    const serial::Stroke stroke{*frame.image, frame.region, frame.mask, _state->frameToMosaic()};
+    const serial::Stroke stroke{*frame.image, frame.region, frame.mask, _state->frameToMosaic};
     if (_featureMethod) return canvas.paint(stroke);
     if (!canvas.follow(stroke, _backgroundColor)) return false;
     _state->saveCanvasFourCorners();
@@ -208,7 +209,7 @@ ResultEnum SerialMosaicker::getMosaic(Image& mosaic) {
 }
 
 bool SerialMosaicker::getMosaicHomography(Homography& homography) const {
-    if (_initialized) homography = _state->referenceToMosaic * _state->firstToReference;
+    if (_initialized) homography = _state->firstToMosaic;
     return _initialized;
 }
 

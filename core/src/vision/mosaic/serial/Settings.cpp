@@ -83,9 +83,8 @@ bool SerialMosaicker::switchToDirectMethod(MotionModelEnum model) {
 void SerialMosaicker::reset() {
     _state->started = false;
     _state->renderCounter = 0;
-    _state->frameToReference.setToIdentity();
-    _state->referenceToMosaic.setToIdentity();
-    _state->firstToReference.setToIdentity();
+    _state->frameToMosaic.setToIdentity();
+    _state->firstToMosaic.setToIdentity();
     _state->isOnGround = false;
     _state->registrar.reset();
     _state->ground.forgetFrames();

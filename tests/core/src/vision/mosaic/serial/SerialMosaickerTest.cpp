@@ -431,8 +431,8 @@ TEST_F(Pan, MetadataLaysTheMosaicOnTheGroundAroundTheCurrentFrame) {
     EXPECT_LT((inPhoto(box, &CameraMetadata::getImageLowerRight) - far).norm(), 1);
 }
 
-/// A lens bends the chain of frames, which 30 widths of the frame shrink to a point, or lead past
-/// infinity.
+/// The chain of frames bends with such a lens. After 40 of their widths, those behind have shrunk
+/// to a point, or lie past infinity.
 TEST_F(Pan, MetadataKeepsTheFramesOfARealLensOnTheGround) {
     const Size size(160, 120);
     const auto mirrored = [](int at, int length) {
@@ -449,6 +449,7 @@ TEST_F(Pan, MetadataKeepsTheFramesOfARealLensOnTheGround) {
     };
     for (const double distortion : {0.03, -0.03}) {
         ASSERT_EQ(mosaicker.initialize({400, 300}, true, 0.5, 0.5, 0.2), SUCCESS);
+        ASSERT_TRUE(mosaicker.setMetadataRemapPeriod(1));
         CameraMetadata canvas;
         double worst = 0;
         for (int i = 0; i < 300; ++i) {
@@ -470,10 +471,9 @@ TEST_F(Pan, MetadataKeepsTheFramesOfARealLensOnTheGround) {
                 corners.setImageLowerRight(place(160, 120));
                 corners.setImageLowerLeft(place(0, 120));
             }
-            ASSERT_TRUE(mosaicker.setMetadataRemapPeriod(i < 150 ? 5 : 1));
             const GreyFrame frame(size, [&](int x, int y) { return ground(seen(x, y)); });
             ASSERT_EQ(mosaicker.addImage(step, frame, corners), SUCCESS) << i;
-            if (i < 150 || i % 3 != 0) continue;
+            if (i < 50 || i % 3 != 0) continue;
 
             ASSERT_TRUE(mosaicker.getCanvasFourCorners(canvas));
             const tnl_vector_2 first = inPhoto(canvas, &CameraMetadata::getImageUpperLeft);
