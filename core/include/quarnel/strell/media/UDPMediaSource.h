@@ -42,7 +42,7 @@ public:
     bool hasGroup() const { return _group; }
 
     /// These take effect at the next `open`. Name an interface where several networks carry the
-    /// group: without, a source whose network fails for a while may then get it from each.
+    /// group: else a source joins it on another when its own fails, and may then get it twice.
     std::string getNetworkInterface() const { return _interface; }
     void setNetworkInterface(const std::string& address) { _interface = address; }
     unsigned int getReceiveBufferLength() const { return _receiveBufferLength; }
