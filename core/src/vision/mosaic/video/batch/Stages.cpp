@@ -22,8 +22,8 @@ struct BatchVideoMosaicker::Stages::Failure {
 
 namespace {
 
-/// In seconds. An aircraft that turns is some 10 metres off the line across it.
-constexpr std::uint64_t kLongestMetadataGap = 5;
+/// In seconds. Over longer ways the errors that a real lens makes in all registrations add up.
+constexpr std::uint64_t kLongestMetadataGap = 10;
 
 /// Takes over what a factory or a `clone` has given.
 template <class T>

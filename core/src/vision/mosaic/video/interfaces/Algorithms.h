@@ -97,9 +97,8 @@ public:
     /// From 0, which trusts the metadata alone, to just under 1, which trusts the registrations.
     virtual void setFittingCoefficient(double coefficient) = 0;
     /// Corners are interpolated between records that are at most so far apart. By default, and
-    /// where all are further apart, there is no limit. Other key frames between two records, and
-    /// those that lie so close to the first or last, are placed by their registrations. The rest is
-    /// left out.
+    /// where most are further apart, there is no limit. Key frames that lie so close to a record,
+    /// but not between two, are placed by their registrations. The others are left out.
     virtual void setLongestGap(Ticks gap) = 0;
     /// Lets the records be late, as they often are. By default they are taken to be on time.
     virtual void setTicksPerSecond(unsigned int ticks) = 0;

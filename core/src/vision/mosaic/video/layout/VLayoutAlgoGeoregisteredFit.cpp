@@ -43,14 +43,15 @@ bool isOnePoint(const FrameCornerRecord& sample) {
     return north == south && west == east;
 }
 
-/// Whether any two records are so close that longer gaps between others are pauses.
+/// Whether half of the records or more are so close to the last one that longer gaps are pauses.
 bool hasRecordsWithin(const IMetadataDB& database, Ticks gap) {
+    int close = 0, far = 0;
     for (int i = 1; i < database.getCount(); ++i) {
         const Ticks step = database.getCornerRecord(i)->getTimestamp() -
                            database.getCornerRecord(i - 1)->getTimestamp();
-        if (step > 0 && step <= gap) return true;
+        if (step > 0) ++(step <= gap ? close : far);
     }
-    return false;
+    return close >= far;
 }
 
 /// The complete samples from the last one at or before `first` to the first at or after `last`.
@@ -130,19 +131,17 @@ struct Surroundings {
     static constexpr Ticks kNever = std::numeric_limits<Ticks>::max();
 };
 
-/// Places vertices by their neighbours, as far as `mayPlace` allows. All seeds spread by one vertex
-/// at a time, so that the errors of a chain between two add up to its middle only.
+/// Places vertices by their neighbours, as far as `mayPlace` allows.
 void spreadSeeds(const MatchGraph& segment, const std::vector<bool>& mayPlace, Seeds& seeds) {
     for (bool hasSpread = true; std::exchange(hasSpread, false);) {
-        const Seeds placed = seeds;
         for (int edge = 0; edge < segment.GetEdgeCount(); ++edge) {
             int a = 0, b = 0;
             Homography aToB;
             segment.GetEdge(edge, a, b, aToB);
-            const int next = placed[a] ? b : a;
-            if (placed[a].has_value() == placed[b].has_value() || !mayPlace[next]) continue;
+            const int next = seeds[a] ? b : a;
+            if (seeds[a].has_value() == seeds[b].has_value() || !mayPlace[next]) continue;
             const Homography H =
-                placed[a] ? Homography(*placed[a] * aToB.inverse()) : Homography(*placed[b] * aToB);
+                seeds[a] ? Homography(*seeds[a] * aToB.inverse()) : Homography(*seeds[b] * aToB);
             seeds[next] = normalised(H);
             hasSpread = true;
         }
@@ -208,24 +207,16 @@ private:
 
         const Ticks longestGap =
             hasRecordsWithin(*_metadataDB, _longestGap) ? _longestGap : kNoLimit;
-        Seeds seeds, interpolated;
-        std::vector<bool> mayPlace;
+        Seeds seeds;
+        std::vector<bool> isNear;
         for (const Ticks timestamp : segment.GetTimestamps()) {
             if (takeAbort()) return EAborted;
             const Surroundings records(track, timestamp);
-            interpolated.push_back(seedFrom(track, timestamp, frameRect()));
-            seeds.push_back(records.areWithin(longestGap) ? interpolated.back() : std::nullopt);
-            mayPlace.push_back(interpolated.back() ||
-                               (_longestGap != kNoLimit && records.reachWithin(_longestGap)));
+            seeds.push_back(records.areWithin(longestGap) ? seedFrom(track, timestamp, frameRect())
+                                                          : std::nullopt);
+            isNear.push_back(_longestGap != kNoLimit && records.reachWithin(_longestGap));
         }
-        spreadSeeds(segment, mayPlace, seeds);
-        // Within a pause that covers the whole segment there are no neighbours to begin with. In
-        // one of many minutes their errors may add up to the horizon, and cost the whole layout.
-        const bool isBent = std::ranges::any_of(
-            seeds, [&](const auto& seed) { return seed && CrossesHorizon(*seed, frameRect()); });
-        for (std::size_t i = 0; i < seeds.size(); ++i) {
-            if (interpolated[i] && (!seeds[i] || isBent)) seeds[i] = interpolated[i];
-        }
+        spreadSeeds(segment, isNear, seeds);
 
         PlacedFrames frames;
         std::vector<int> listIndex;

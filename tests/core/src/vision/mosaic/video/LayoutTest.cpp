@@ -644,53 +644,16 @@ TEST_P(GeoregisteredLayout, PlacesKeyFramesInAPauseByTheirNeighbours) {
     for (const Ticks time : {1000, 1050, 1400}) addSample(time);
     algorithm->setLongestGap(60);
     ASSERT_EQ(run(), ESuccess);
+    EXPECT_THAT(recorder.lines, Contains(HasSubstr("Left out 2 key frames")));
     const VLayout& layout = layoutOf(*algorithm, 0);
-    EXPECT_THAT(layout.GetTimestamps(), ElementsAre(1000, 1100, 1200, 1300, 1400));
+    EXPECT_THAT(layout.GetTimestamps(), ElementsAre(1000, 1100, 1400));
     const Homographies& placed = layout.GetHomographies();
     const tnl_vector_2 step = mapPoint(placed[1], {0, 0}) - mapPoint(placed[0], {0, 0});
     EXPECT_NEAR(step.x(), 60, 0.5);  // degrees are not equally long both ways
 }
 
-// The registrations err by a pixel to the same side each.
-TEST_P(GeoregisteredLayout, WorksIntoAPauseFromBothEnds) {
-    constexpr int kFrames = 41;
-    pairs = {};
-    for (int i = 1; i < kFrames; ++i) {
-        pairs.add(900 + 100 * i, 1000 + 100 * i, translation(-60, 1));
-    }
-    for (const Ticks time : {1000, 1050, 4950, 5000}) addSample(time);
-    algorithm->setLongestGap(60);
-    ASSERT_EQ(run(), ESuccess);
-    const Homographies& placed = layoutOf(*algorithm, 0).GetHomographies();
-    ASSERT_EQ(placed.size(), kFrames);
-    const double drift = mapPoint(placed.back(), {0, 0}).y() - mapPoint(placed.front(), {0, 0}).y();
-    EXPECT_LT(std::abs(drift), 20);  // 38 where the chain begins at one end
-}
-
-// As the errors of many registrations may add up to.
-TEST_P(GeoregisteredLayout, InterpolatesAPauseThatSlantsUpToTheHorizon) {
-    constexpr int kFrames = 41;
-    pairs = {};
-    for (int i = 1; i < kFrames; ++i) {
-        pairs.add(900 + 100 * i, 1000 + 100 * i,
-                  translation(-60, 0) * Homography{{1, 0, 0}, {0, 1, 0}, {3e-4, 0, 1}});
-    }
-    for (const Ticks time : {1000, 1050, 4950, 5000}) addSample(time);
-    algorithm->setLongestGap(60);
-    ASSERT_EQ(run(), ESuccess);
-    ASSERT_EQ(algorithm->getLayoutSet()->getCount(), 1);
-    EXPECT_EQ(layoutOf(*algorithm, 0).GetTimestamps().size(), kFrames);
-}
-
-TEST_P(GeoregisteredLayout, InterpolatesASegmentThatLiesWithinAPause) {
-    for (const Ticks time : {900, 950, 1500}) addSample(time);
-    algorithm->setLongestGap(60);
-    ASSERT_EQ(run(), ESuccess);
-    EXPECT_EQ(layoutOf(*algorithm, 0).GetTimestamps().size(), 5);
-}
-
-TEST_P(GeoregisteredLayout, TakesNoPausesForRecordsThatAreAlwaysRare) {
-    for (const Ticks time : {950, 1210, 1390}) addSample(time);
+TEST_P(GeoregisteredLayout, TakesNoPausesForRecordsThatAreMostlyRare) {
+    for (const Ticks time : {950, 1000, 1210, 1390}) addSample(time);
     algorithm->setLongestGap(60);
     ASSERT_EQ(run(), ESuccess);
     EXPECT_EQ(layoutOf(*algorithm, 0).GetTimestamps().size(), 5);
