@@ -64,24 +64,49 @@ std::vector<int> cluster(const Directions& directions, int k) {
     return labels;
 }
 
-std::vector<PlacedFrames> divide(const PlacedFrames& frames, const Directions& directions, int k) {
+/// Groups by direction, of which each holds together: by registrations, or as frames that follow
+/// each other closely. Errors that add up along a flight look like a turning view, and would lay
+/// distant ground on top of each other.
+std::vector<PlacedFrames> divide(const PlacedFrames& frames, const std::vector<MeasuredPair>& pairs,
+                                 const Directions& directions, const FrameRect& rect, int k) {
     if (k == 1) return {frames};
-    std::vector<PlacedFrames> groups(k);
+    constexpr double kClose = 2;  // frames of new ground
+    const Homographies& placed = frames.homographies;
     const std::vector<int> labels = cluster(directions, k);
-    for (std::size_t i = 0; i < labels.size(); ++i) {
-        groups[labels[i]].add(frames.timestamps[i], frames.homographies[i]);
+    MatchGraph joined;  // with the frames' numbers for timestamps
+    for (int label = 0; label < k; ++label) {
+        double way = kClose;  // since the last frame of that direction
+        for (int i = 0, last = 0; i < std::ssize(labels); ++i) {
+            if (i > 0) way += 1 - FrameOverlap(placed[i].inverse() * placed[i - 1], rect);
+            if (labels[i] != label) continue;
+            joined.AddEdge(way < kClose ? last : i, i, Homography::Identity());
+            last = i;
+            way = 0;
+        }
+    }
+    for (const auto& [a, b, aToB] : pairs) {
+        if (labels[a] == labels[b]) joined.AddEdge(a, b, aToB);
+    }
+    std::vector<MatchGraph> parts;
+    joined.SplitConnectedComponents(parts);
+    std::vector<PlacedFrames> groups(std::max<std::size_t>(k, parts.size()));  // some empty
+    for (std::size_t g = 0; g < parts.size(); ++g) {
+        for (const Ticks i : parts[g].GetTimestamps()) {
+            groups[g].add(frames.timestamps[i], placed[i]);
+        }
     }
     return groups;
 }
 
 /// The fewest groups that each fit a plane, expressed in their reference frames.
 std::vector<PlacedFrames> splitByViewingDirection(const PlacedFrames& frames,
+                                                  const std::vector<MeasuredPair>& pairs,
                                                   const AreaRect& area) {
     const Directions directions = viewingDirections(frames.homographies, area);
     for (int k = 1;; ++k) {
         std::vector<PlacedFrames> accepted;
         double worst = 0;
-        for (PlacedFrames& group : divide(frames, directions, k)) {
+        for (PlacedFrames& group : divide(frames, pairs, directions, toFrameRect(area), k)) {
             int reference = 0;
             double cost = 0;
             if (ChooseReferenceFrame(toFrameRect(area), reference, cost, group.homographies)) {
@@ -179,12 +204,41 @@ private:
         return std::sqrt(sum / (4 * pairs.size())) < kMostSway * frameRect().width();
     }
 
-    EResult layOut(const MatchGraph& segment, int /*index*/, int /*count*/) override {
+    /// Through a lens that distorts, frames may shrink along the way until their places are lost to
+    /// rounding. Without that, none comes near this limit, however far away.
+    static bool isLost(const Homography& intoFirst) {
+        return std::abs(intoFirst.determinant()) < 1e-25;
+    }
+
+    /// Each begins anew, in the plane of its own first frame.
+    EResult layOutHalves(const MatchGraph& segment, int index, int count) {
+        VTrackingData halves[2];
+        const std::vector<MeasuredPair> pairs = pairsOf(segment);
+        for (std::size_t i = 0; i < pairs.size(); ++i) {
+            const auto& [a, b, aToB] = pairs[i];
+            halves[2 * i / pairs.size()].add(segment.GetVertexTimestamp(a),
+                                             segment.GetVertexTimestamp(b), aToB);
+        }
+        for (const VTrackingData& half : halves) {
+            for (const MatchGraph& part : SplitIntoSegments(half)) {
+                if (const EResult result = layOut(part, index, count)) return result;
+            }
+        }
+        return ESuccess;
+    }
+
+    EResult layOut(const MatchGraph& segment, int index, int count) override {
+        constexpr int kShortWay = 20;  // registrations: no real lens loses a frame so soon
         PlacedFrames frames{segment.GetTimestamps()};
         segment.ChainHomographies(frames.homographies, 0);
+        if (segment.GetEdgeCount() > kShortWay &&
+            std::ranges::any_of(frames.homographies, isLost)) {
+            return layOutHalves(segment, index, count);
+        }
         spreadDrift(segment, frames);
         std::size_t left = frames.timestamps.size();
-        for (PlacedFrames& group : splitByViewingDirection(frames, activeArea())) {
+        for (PlacedFrames& group :
+             splitByViewingDirection(frames, pairsOf(segment), activeArea())) {
             if (takeAbort()) return EAborted;
             RectifyByVirtualRotation(frameRect(), group.homographies);
             if (crossesHorizon(group)) continue;

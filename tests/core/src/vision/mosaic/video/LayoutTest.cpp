@@ -2,6 +2,7 @@
 #include <Eigen/LU>
 #include <map>
 #include <random>
+#include <set>
 
 #include "core/src/vision/mosaic/video/layout/FootprintFit.h"
 #include "core/src/vision/mosaic/video/layout/Straightening.h"
@@ -66,6 +67,55 @@ TEST(PlanarLayout, KeepsSegmentsApartAndSplitsAPanorama) {
         }
     }
     EXPECT_EQ(next, 1000 + 100 * panorama.size());
+}
+
+// Through a lens with 1% of pincushion distortion, a straight flight seems to turn full circle, and
+// comes round to its beginning. With barrel distortion, frames shrink to nothing.
+TEST(PlanarLayout, ADriftingFlightLaysNoGroundOnTopOfOther) {
+    constexpr int kFrames = 400;
+    const Homography centre = translation(160, 120);
+    for (const double drift : {4e-5, -4e-5}) {
+        VTrackingData pairs;
+        for (int i = 1; i < kFrames; ++i) {
+            pairs.add(
+                99 + i, 100 + i,
+                centre * Homography{{1, 0, -60}, {0, 1, 0}, {drift, 0, 1}} * centre.inverse());
+        }
+        const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+        algorithm->setTrackingData(&pairs);
+        algorithm->setActiveArea(kArea);
+        ASSERT_EQ(algorithm->run(), ESuccess);
+
+        std::set<Ticks> shown;
+        for (int i = 0; i < algorithm->getLayoutSet()->getCount(); ++i) {
+            const std::vector<Ticks>& times = layoutOf(*algorithm, i).GetTimestamps();
+            EXPECT_EQ(times.back() - times.front(), times.size() - 1) << "not one stretch";
+            shown.insert(times.begin(), times.end());
+        }
+        EXPECT_EQ(shown.size(), kFrames);
+        EXPECT_LT(algorithm->getLayoutSet()->getCount(), 40);
+    }
+}
+
+// All frames look at one place, so that their directions say little of which belong together.
+TEST(PlanarLayout, AnOrbitStaysInFewMosaics) {
+    const auto seenFrom = [](int frame) {
+        const double angle = 2 * std::numbers::pi * frame / 16;
+        Homography turn = Homography::Identity();
+        turn.topLeftCorner<2, 2>() = Eigen::Rotation2Dd(angle).toRotationMatrix();
+        return Homography(
+            translation(160 + 9 * std::sin(5 * frame), 120 + 9 * std::cos(3 * frame)) *
+            scaleAndShift(320) * Homography{{1, 0, 0}, {0, 0.7, 0}, {0, 0.7, 1}} * turn);
+    };
+    VTrackingData pairs;
+    for (int i = 1; i < 32; ++i) {
+        pairs.add(99 + i, 100 + i, seenFrom(i) * seenFrom(i - 1).inverse());
+    }
+    const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+    algorithm->setTrackingData(&pairs);
+    algorithm->setActiveArea(kArea);
+    ASSERT_EQ(algorithm->run(), ESuccess);
+    EXPECT_LE(algorithm->getLayoutSet()->getCount(), 5);
 }
 
 TEST(PlanarLayout, TurnsADiagonalStripOnItsSide) {
