@@ -1,3 +1,4 @@
+#include <Eigen/Geometry>
 #include <Eigen/LU>
 #include <cmath>
 #include <limits>
@@ -113,6 +114,69 @@ std::optional<Homography> seedFrom(const CornerTrack& track, Ticks timestamp,
     return tmv_H_from_matches(from, to, H) ? std::optional(H) : std::nullopt;
 }
 
+/// Medians of three records in a row, which single wild ones do not show in.
+CornerTrack steadied(const CornerTrack& track) {
+    CornerTrack result;
+    for (std::size_t i = 1; i + 1 < track.size(); ++i) {
+        CornerTrackEntry& entry = result.emplace_back(track[i]);
+        for (std::size_t k = 0; k < entry.corners.size(); ++k) {
+            entry.corners[k] = tnl_median(
+                std::vector{track[i - 1].corners[k], track[i].corners[k], track[i + 1].corners[k]});
+        }
+    }
+    return result;
+}
+
+/// In widths of a frame: how far apart a registration and two footprints place a frame's centre.
+/// Not a number without footprints, or with wild ones, which are off by a whole width.
+double contradiction(const std::optional<Homography>& a, const std::optional<Homography>& b,
+                     const Homography& aToB, const FrameRect& rect) {
+    constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+    if (!a || !b) return kNone;
+    const tnl_vector_3 centre((rect.x0 + rect.x1) / 2.0, (rect.y0 + rect.y1) / 2.0, 1);
+    const double metres = ((*a * centre).hnormalized() - (*b * aToB * centre).hnormalized()).norm();
+    const double widths = metres / (rect.width() * MeanScale(rect, {*b}));
+    return widths < 1 ? widths : kNone;
+}
+
+/// How late the records are, in seconds, where the camera slews. The fit finds delays only in small
+/// steps, which lead nowhere from the footprints of another part of a slew.
+double findDelay(const CornerTrack& track, const MatchGraph& segment, const FrameRect& rect,
+                 unsigned int ticksPerSecond) {
+    constexpr double kSlew = 0.25;  // In widths a second: more than turns change the speed by.
+    const CornerTrack steady = steadied(track);
+    const std::vector<Ticks> times = segment.GetTimestamps();
+    const auto seedsAt = [&](std::int64_t delay) {
+        Seeds seeds;
+        for (const Ticks time : times) seeds.push_back(seedFrom(steady, time + delay, rect));
+        return seeds;
+    };
+    const Seeds onTime = seedsAt(0);
+    double best = 0, most = 0;
+    for (int tenths = -10; tenths <= 20; ++tenths) {
+        const std::int64_t delay = std::int64_t{tenths} * ticksPerSecond / 10;
+        const Seeds late = seedsAt(delay);
+        double sum = 0;
+        bool slews = false;
+        for (int edge = 0; edge < segment.GetEdgeCount(); ++edge) {
+            int a = 0, b = 0;
+            Homography aToB;
+            segment.GetEdge(edge, a, b, aToB);
+            const double gain = contradiction(onTime[a], onTime[b], aToB, rect) -
+                                contradiction(late[a], late[b], aToB, rect);
+            if (std::isnan(gain)) continue;
+            sum += gain;
+            const auto ticks =
+                std::min(std::abs(delay), std::abs(ticksBetween(times[a], times[b])));
+            slews |= gain * ticksPerSecond > kSlew * static_cast<double>(ticks);
+        }
+        if (sum <= most) continue;
+        most = sum;
+        best = slews ? tenths / 10.0 : 0;
+    }
+    return best;
+}
+
 /// How far it is from a time to the records around it.
 struct Surroundings {
     Ticks toEarlier = kNever;
@@ -205,6 +269,12 @@ private:
         CornerTrack track;
         BuildCornerTracks(origin.getLatitude(), origin.getLongitude(), samples, track);
 
+        const double delay =
+            _fittingCoefficient > 0 ? findDelay(track, segment, frameRect(), _ticksPerSecond) : 0;
+        for (CornerTrackEntry& entry : track) {
+            entry.timestamp -= std::llround(delay * _ticksPerSecond);
+        }
+
         const Ticks longestGap =
             hasRecordsWithin(*_metadataDB, _longestGap) ? _longestGap : kNoLimit;
         Seeds seeds;
@@ -229,7 +299,7 @@ private:
             log() << "Left out " << left << " key frames, which no metadata is near\n";
         }
 
-        fit(frames, measuredPairs(segment, listIndex), index);
+        fit(frames, measuredPairs(segment, listIndex), delay, index);
         if (takeAbort()) return EAborted;
         const std::size_t placed = frames.timestamps.size();
         if (addLayout(std::move(frames), origin)) {
@@ -240,7 +310,9 @@ private:
         return ESuccess;
     }
 
-    void fit(PlacedFrames& frames, const std::vector<MeasuredPair>& pairs, int segment) {
+    /// The records have been moved by `delay`.
+    void fit(PlacedFrames& frames, const std::vector<MeasuredPair>& pairs, double delay,
+             int segment) {
         std::vector<double> times;
         for (const Ticks timestamp : frames.timestamps) {
             if (_ticksPerSecond == 0) break;
@@ -250,6 +322,7 @@ private:
         FootprintErrors errors;
         if (FitToFootprints(frames.homographies, times, pairs, frameRect(), _fittingCoefficient,
                             errors)) {
+            errors.delay += delay;
             describe(segment, errors, MeanScale(frameRect(), frames.homographies));
         } else {
             log() << "WARNING: The metadata of segment " << segment

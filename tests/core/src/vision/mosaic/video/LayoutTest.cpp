@@ -615,9 +615,12 @@ protected:
     }
 
     void addSample(Ticks time, int cornerCount = 4) {
+        addSample(time, translation(0.6 * time - 600, 0), cornerCount);
+    }
+    void addSample(Ticks time, const Homography& place, int cornerCount = 4) {
         FrameCornerRecord record;
         record.setTimestamp(time);
-        const auto corners = MappedFrame(translation(0.6 * time - 600, 0), kRect).corners();
+        const auto corners = MappedFrame(place, kRect).corners();
         for (int i = 0; i < cornerCount; ++i) {
             record.setCorner(FrameCornerRecord::kCorners[i], -corners[i].y() / 1e5,
                              std::remainder(GetParam() + corners[i].x() / 1e5, 360));
@@ -707,6 +710,34 @@ TEST_P(GeoregisteredLayout, TakesNoPausesForRecordsThatAreMostlyRare) {
     algorithm->setLongestGap(60);
     ASSERT_EQ(run(), ESuccess);
     EXPECT_EQ(layoutOf(*algorithm, 0).GetTimestamps().size(), 5);
+}
+
+// The camera swings by two and a half widths of a frame, and then moves on slowly.
+TEST_P(GeoregisteredLayout, FindsHowLateRecordsAreWhoseMosaicBeginsWithinASlew) {
+    const auto placeAt = [](double seconds) -> Homography {
+        const double left = std::max(1 - seconds, 0.0);
+        return translation(800 - 800 * left * left + 20 * seconds, 400 * left * left);
+    };
+    pairs = {};
+    std::vector<double> times;
+    for (int i = 0; i < 30; ++i) times.push_back(i < 10 ? 0.1 * i : i - 9);
+    const auto ticksAt = [](double seconds) { return Ticks(std::lround(5000 + 1000 * seconds)); };
+    for (std::size_t i = 1; i < times.size(); ++i) {
+        pairs.add(ticksAt(times[i - 1]), ticksAt(times[i]),
+                  placeAt(times[i]).inverse() * placeAt(times[i - 1]));
+    }
+    for (double time = 0; time < 21; time += 0.1) {
+        addSample(ticksAt(time), placeAt(time - 0.6));
+    }
+    algorithm->setTicksPerSecond(1000);
+    algorithm->setLongestGap(10000);
+    ASSERT_EQ(run(), ESuccess);
+    EXPECT_THAT(recorder.lines, Contains(HasSubstr("0.6 s late")));
+    const VLayout& layout = layoutOf(*algorithm, 0);
+    ASSERT_EQ(layout.GetTimestamps().size(), times.size());
+    const GeoBounds bounds = layout.getGeoBounds();
+    EXPECT_NEAR(bounds.west, GetParam(), 0.02 * kRect.width() / 1e5);
+    EXPECT_NEAR(bounds.south, -(400 + kRect.y1) / 1e5, 0.02 * kRect.width() / 1e5);
 }
 
 INSTANTIATE_TEST_SUITE_P(AlsoAtTheAntimeridian, GeoregisteredLayout, testing::Values(20, 179.998));
