@@ -59,7 +59,7 @@ void GroundPlane::add(const Size& frameSize, const CameraMetadata& metadata) {
 
 /// A real lens bends the chain of frames, so that only those around the newest tell where it lies.
 void GroundPlane::keepLatestFrames() {
-    constexpr std::ptrdiff_t kMostFrames = 50;
+    constexpr std::ptrdiff_t kMostFrames = 50;  // They average out the noise where a camera rests.
     const auto newest = _corners.end() - 4;
     const double diagonal = (newest[2] - newest[0]).norm();
     auto oldest = _corners.begin();

@@ -44,7 +44,7 @@ bool isOnePoint(const FrameCornerRecord& sample) {
     return north == south && west == east;
 }
 
-/// Whether half of the records or more are so close to the last one that longer gaps are pauses.
+/// Whether at least half of the records follow so close on another that longer gaps are pauses.
 bool hasRecordsWithin(const IMetadataDB& database, Ticks gap) {
     int close = 0, far = 0;
     for (int i = 1; i < database.getCount(); ++i) {
@@ -143,7 +143,9 @@ double contradiction(const std::optional<Homography>& a, const std::optional<Hom
 /// steps, which lead nowhere from the footprints of another part of a slew.
 double findDelay(const CornerTrack& track, const MatchGraph& segment, const FrameRect& rect,
                  unsigned int ticksPerSecond) {
-    constexpr double kSlew = 0.25;  // In widths a second: more than turns change the speed by.
+    constexpr double kSlew = 0.25;  // Widths a second: turns change the picture's speed by less.
+    // Of all contradictions. Where a slew falls between rare records, any delay explains a few.
+    constexpr double kLeastShare = 1.0 / 3;
     const CornerTrack steady = steadied(track);
     const std::vector<Ticks> times = segment.GetTimestamps();
     const auto seedsAt = [&](std::int64_t delay) {
@@ -156,23 +158,25 @@ double findDelay(const CornerTrack& track, const MatchGraph& segment, const Fram
     for (int tenths = -10; tenths <= 20; ++tenths) {
         const std::int64_t delay = std::int64_t{tenths} * ticksPerSecond / 10;
         const Seeds late = seedsAt(delay);
-        double sum = 0;
+        double sum = 0, sumOnTime = 0;
         bool slews = false;
         for (int edge = 0; edge < segment.GetEdgeCount(); ++edge) {
             int a = 0, b = 0;
             Homography aToB;
             segment.GetEdge(edge, a, b, aToB);
-            const double gain = contradiction(onTime[a], onTime[b], aToB, rect) -
-                                contradiction(late[a], late[b], aToB, rect);
+            const double before = contradiction(onTime[a], onTime[b], aToB, rect);
+            const double gain = before - contradiction(late[a], late[b], aToB, rect);
             if (std::isnan(gain)) continue;
             sum += gain;
+            sumOnTime += before;
+            // A change of speed acts for as long as the delay, or as the time between the frames.
             const auto ticks =
                 std::min(std::abs(delay), std::abs(ticksBetween(times[a], times[b])));
             slews |= gain * ticksPerSecond > kSlew * static_cast<double>(ticks);
         }
         if (sum <= most) continue;
         most = sum;
-        best = slews ? tenths / 10.0 : 0;
+        best = slews && sum > kLeastShare * sumOnTime ? tenths / 10.0 : 0;
     }
     return best;
 }
@@ -310,7 +314,7 @@ private:
         return ESuccess;
     }
 
-    /// The records have been moved by `delay`.
+    /// The records' times have been moved back by `delay` seconds, which the log adds again.
     void fit(PlacedFrames& frames, const std::vector<MeasuredPair>& pairs, double delay,
              int segment) {
         std::vector<double> times;

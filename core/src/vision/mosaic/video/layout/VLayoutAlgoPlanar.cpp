@@ -89,7 +89,8 @@ std::vector<PlacedFrames> divide(const PlacedFrames& frames, const std::vector<M
     }
     std::vector<MatchGraph> parts;
     joined.SplitConnectedComponents(parts);
-    std::vector<PlacedFrames> groups(std::max<std::size_t>(k, parts.size()));  // some empty
+    // An empty group fits no plane, so that more directions are tried.
+    std::vector<PlacedFrames> groups(std::max<std::size_t>(k, parts.size()));
     for (std::size_t g = 0; g < parts.size(); ++g) {
         for (const Ticks i : parts[g].GetTimestamps()) {
             groups[g].add(frames.timestamps[i], placed[i]);
@@ -213,11 +214,11 @@ private:
     /// Each begins anew, in the plane of its own first frame.
     EResult layOutHalves(const MatchGraph& segment, int index, int count) {
         VTrackingData halves[2];
-        const std::vector<MeasuredPair> pairs = pairsOf(segment);
-        for (std::size_t i = 0; i < pairs.size(); ++i) {
-            const auto& [a, b, aToB] = pairs[i];
-            halves[2 * i / pairs.size()].add(segment.GetVertexTimestamp(a),
-                                             segment.GetVertexTimestamp(b), aToB);
+        const int middle = segment.GetVertexCount() / 2;
+        for (const auto& [a, b, aToB] : pairsOf(segment)) {
+            if ((a < middle) != (b < middle)) continue;
+            halves[a < middle ? 0 : 1].add(segment.GetVertexTimestamp(a),
+                                           segment.GetVertexTimestamp(b), aToB);
         }
         for (const VTrackingData& half : halves) {
             for (const MatchGraph& part : SplitIntoSegments(half)) {

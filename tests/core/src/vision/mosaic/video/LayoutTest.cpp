@@ -75,12 +75,11 @@ TEST(PlanarLayout, ADriftingFlightLaysNoGroundOnTopOfOther) {
     constexpr int kFrames = 400;
     const Homography centre = translation(160, 120);
     for (const double drift : {4e-5, -4e-5}) {
+        const Homography step =
+            centre * Homography{{1, 0, -60}, {0, 1, 0}, {drift, 0, 1}} * centre.inverse();
         VTrackingData pairs;
-        for (int i = 1; i < kFrames; ++i) {
-            pairs.add(
-                99 + i, 100 + i,
-                centre * Homography{{1, 0, -60}, {0, 1, 0}, {drift, 0, 1}} * centre.inverse());
-        }
+        for (int i = 1; i < kFrames; ++i) pairs.add(99 + i, 100 + i, step);
+        for (int i = 0; i < 9; ++i) pairs.add(100 + i, 102 + i, step * step);  // Loops come last.
         const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
         algorithm->setTrackingData(&pairs);
         algorithm->setActiveArea(kArea);
