@@ -16,9 +16,9 @@ std::string draftNeighbour(const std::string& path);
 /// away, but anybody may give it to a group that he is in. False if the group differs afterwards.
 bool takeOwner(const std::string& path, const struct stat& other);
 
-/// Gives a complete draft the name of a file, and the old one's owner or else its group, unless all
-/// may read and write the old one anyway. A file that can be written but not replaced so gets the
-/// contents instead, and the draft stays. False, with `errno` set, on failure.
+/// Gives a complete draft the name of a file, and the old one's owner or else its group. Only a
+/// file that all may read and write can do without. One that can be written but not replaced so
+/// gets the contents instead, and the draft stays. False, with `errno` set, on failure.
 bool putInPlace(const std::string& draft, const std::string& path);
 
 /// Writes all of the bytes, or is false with `errno` set.
