@@ -17,6 +17,7 @@ namespace {
 constexpr char kLog[] = "Fenra.Tracker";
 constexpr std::size_t kMaxSensors = std::tuple_size_v<decltype(VPointIdProperties::BannedSensors)>;
 constexpr double kShareOfFirstPass = 0.9;
+constexpr std::size_t kMostPupils = 2;  // They can pass for markers that the lids hide.
 
 /// The frames in the order of tracking. Those before `m_Begin` are history, which ends with the
 /// reference frame.
@@ -72,6 +73,10 @@ bool HavePictures(const VDataManager& project, const std::vector<FrameId>& frame
         }
     }
     return pictures.Report(project, "Tracking");
+}
+
+std::ptrdiff_t CountPictures(const TSensorImages& images) {
+    return std::ranges::count_if(images, [](const auto& entry) { return !entry.second.empty(); });
 }
 
 }  // namespace
@@ -222,14 +227,26 @@ bool VOnlineTracker::TrackForwards(tmv_progress progress, const VTrackingPass& p
                               pass, index, *images, *previous);
         if (!tracker.Run()) return false;
         const bool mayRetry = !pass.m_IsSecondPass && !pass.m_TrackSubset && !pass.m_SameGroupOnly;
-        if (mayRetry && HasKnockedCamera(*m_DataManager, frames.front(), pass.m_Frames[index - 1],
-                                         frame, m_Parameters.HeadBarTrackingDistance)) {
+        const auto fitWholeFace = [&] {
             tracker.TakeBack();
             VTrackingPass wholeFace = pass;
             wholeFace.m_SameGroupOnly = true;
             VFrameTracker again(m_DataManager, *m_BlobMatcher, *m_TPSPredictor, *m_OutlierRejection,
                                 wholeFace, index, *images, *previous);
-            if (!again.Run()) return false;
+            return again.Run();
+        };
+        if (mayRetry && HasKnockedCamera(*m_DataManager, frames.front(), pass.m_Frames[index - 1],
+                                         frame, m_Parameters.HeadBarTrackingDistance)) {
+            if (!fitWholeFace()) return false;
+        } else if (mayRetry && CountPictures(*previous) < 2 && CountPictures(*images) >= 2) {
+            // Behind dropped frames a marker may be nearer to where its neighbour was.
+            const std::size_t lost = CountLostMarkers(*m_DataManager, frame);
+            if (lost > kMostPupils) {
+                m_DataManager->GetDatabase()->TryCompound("Internal : Fit the whole face", [&] {
+                    return fitWholeFace() &&
+                           CountLostMarkers(*m_DataManager, frame) + kMostPupils < lost;
+                });
+            }
         }
         ++m_NumFramesTracked;
         ++latest;

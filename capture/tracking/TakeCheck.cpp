@@ -185,6 +185,10 @@ bool HasKnockedCamera(const VDataManager& project, FrameId reference, FrameId pr
     });
 }
 
+std::size_t CountLostMarkers(const VDataManager& project, FrameId frame) {
+    return ListFace(project, frame, /*onlyLost=*/true).size();
+}
+
 void WarnOfConfusedMarkers(const VDataManager& project, const VMissingPictures& pictures,
                            FrameId reference, const std::vector<FrameId>& frames) {
     const double spacing = FindSpacing(ListFace(project, reference, /*onlyLost=*/false));

@@ -22,6 +22,9 @@ bool HasDetectorOutput(const VDataManager& project, FrameId frame, SensorId sens
 bool HasKnockedCamera(const VDataManager& project, FrameId reference, FrameId previous,
                       FrameId frame, double searchDistance);
 
+/// How many of the face's markers have no detection.
+std::size_t CountLostMarkers(const VDataManager& project, FrameId frame);
+
 /// Warns where markers were taken for their neighbours. Frames that lack a picture cannot tell.
 void WarnOfConfusedMarkers(const VDataManager& project, const VMissingPictures& pictures,
                            FrameId reference, const std::vector<FrameId>& frames);

@@ -184,6 +184,18 @@ TEST_F(OnlineTracker, GoesOnWithThreeSensorsAnEmptyImageAndNonsense) {
     EXPECT_EQ(CheckLinks(20, 3), 3) << "the second pass fills in the frame after the gap";
 }
 
+TEST_F(OnlineTracker, TellsMarkersApartThatMovedFarWhileAllCamerasDroppedFrames) {
+    constexpr int kNext = 12;
+    for (int frame = 1; frame < kNext; ++frame) {
+        for (int camera = 0; camera < face.cameras; ++camera) {
+            project->SetImage({Frame(frame), Sensor(camera)}, {});
+        }
+    }
+    Detect(kNext, kNext + 1);
+    ASSERT_TRUE(Tracker().Track({}, 1, kNext + 1));
+    ExpectTracked(kNext, kNext + 1);
+}
+
 TEST_F(OnlineTracker, NamesTheCamerasThatStopShowingMarkers) {
     UseEmbeddedBlobModels(*project->GetPropertyManager());
     const ByteImage& picture = face.view(0, 0).image;
