@@ -22,7 +22,7 @@ struct BatchVideoMosaicker::Stages::Failure {
 
 namespace {
 
-/// In seconds. Over longer ways the errors that a real lens makes in all registrations add up.
+/// In seconds. An aircraft that turns leaves the line between two records.
 constexpr std::uint64_t kLongestMetadataGap = 10;
 
 /// Takes over what a factory or a `clone` has given.

@@ -97,8 +97,8 @@ public:
     /// From 0, which trusts the metadata alone, to just under 1, which trusts the registrations.
     virtual void setFittingCoefficient(double coefficient) = 0;
     /// Corners are interpolated between records that are at most so far apart. By default, and
-    /// where most are further apart, there is no limit. Key frames that lie so close to a record,
-    /// but not between two, are placed by their registrations. The others are left out.
+    /// where most are further apart, there is no limit. Once this is set, registrations place other
+    /// key frames, over up to one and a half frames of new ground. The rest are left out.
     virtual void setLongestGap(Ticks gap) = 0;
     /// Lets the records be late, as they often are. By default they are taken to be on time.
     virtual void setTicksPerSecond(unsigned int ticks) = 0;

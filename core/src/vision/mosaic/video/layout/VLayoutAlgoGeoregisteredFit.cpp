@@ -181,36 +181,36 @@ double findDelay(const CornerTrack& track, const MatchGraph& segment, const Fram
     return best;
 }
 
-/// How far it is from a time to the records around it.
-struct Surroundings {
-    Ticks toEarlier = kNever;
-    Ticks toLater = kNever;
+/// Between the two records around a time. 0 at a record, and beyond them all.
+Ticks gapAround(const CornerTrack& track, Ticks timestamp) {
+    const auto later =
+        std::ranges::lower_bound(track, timestamp, isEarlier, &CornerTrackEntry::timestamp);
+    const bool isBetween =
+        later != track.begin() && later != track.end() && later->timestamp != timestamp;
+    return isBetween ? later->timestamp - std::prev(later)->timestamp : 0;
+}
 
-    Surroundings(const CornerTrack& track, Ticks timestamp) {
-        const auto later =
-            std::ranges::lower_bound(track, timestamp, isEarlier, &CornerTrackEntry::timestamp);
-        if (later != track.end()) toLater = later->timestamp - timestamp;
-        if (later != track.begin()) toEarlier = timestamp - std::prev(later)->timestamp;
-        if (toLater == 0) toEarlier = 0;
-    }
-    bool areWithin(Ticks gap) const { return toEarlier <= gap && toLater <= gap - toEarlier; }
-    bool reachWithin(Ticks gap) const { return std::min(toEarlier, toLater) <= gap; }
-
-    static constexpr Ticks kNever = std::numeric_limits<Ticks>::max();
-};
-
-/// Places vertices by their neighbours, as far as `mayPlace` allows.
-void spreadSeeds(const MatchGraph& segment, const std::vector<bool>& mayPlace, Seeds& seeds) {
+/// Places vertices by their neighbours. All seeds spread at once, one vertex further in each round,
+/// as the errors of a lens add up along the way.
+void spreadSeeds(const MatchGraph& segment, const FrameRect& rect, Seeds& seeds) {
+    constexpr double kLongestWay = 1.5;  // frames of new ground
+    std::vector<double> ways(seeds.size());
     for (bool hasSpread = true; std::exchange(hasSpread, false);) {
+        const Seeds placed = seeds;
         for (int edge = 0; edge < segment.GetEdgeCount(); ++edge) {
             int a = 0, b = 0;
             Homography aToB;
             segment.GetEdge(edge, a, b, aToB);
-            const int next = seeds[a] ? b : a;
-            if (seeds[a].has_value() == seeds[b].has_value() || !mayPlace[next]) continue;
-            const Homography H =
-                seeds[a] ? Homography(*seeds[a] * aToB.inverse()) : Homography(*seeds[b] * aToB);
+            if (placed[a].has_value() == placed[b].has_value()) continue;
+            const auto [from, next] = placed[a] ? std::pair(a, b) : std::pair(b, a);
+            const Homography H = *placed[from] * (from == a ? Homography(aToB.inverse()) : aToB);
+            // A zoom out loses no overlap, but magnifies the errors.
+            const double growth = MappedArea(H, rect) / MappedArea(*placed[from], rect);
+            const double way = ways[from] + 1 - FrameOverlap(aToB, rect) / std::max(1.0, growth);
+            const double longest = seeds[next] ? ways[next] : kLongestWay;
+            if (way > longest || CrossesHorizon(H, rect)) continue;
             seeds[next] = normalised(H);
+            ways[next] = way;
             hasSpread = true;
         }
     }
@@ -282,15 +282,13 @@ private:
         const Ticks longestGap =
             hasRecordsWithin(*_metadataDB, _longestGap) ? _longestGap : kNoLimit;
         Seeds seeds;
-        std::vector<bool> isNear;
         for (const Ticks timestamp : segment.GetTimestamps()) {
             if (takeAbort()) return EAborted;
-            const Surroundings records(track, timestamp);
-            seeds.push_back(records.areWithin(longestGap) ? seedFrom(track, timestamp, frameRect())
-                                                          : std::nullopt);
-            isNear.push_back(_longestGap != kNoLimit && records.reachWithin(_longestGap));
+            seeds.push_back(gapAround(track, timestamp) <= longestGap
+                                ? seedFrom(track, timestamp, frameRect())
+                                : std::nullopt);
         }
-        spreadSeeds(segment, isNear, seeds);
+        if (_longestGap != kNoLimit) spreadSeeds(segment, frameRect(), seeds);
 
         PlacedFrames frames;
         std::vector<int> listIndex;

@@ -692,16 +692,35 @@ TEST_P(GeoregisteredLayout, LeavesOutKeyFramesBeyondTheCompleteSamples) {
     EXPECT_THAT(layoutOf(*algorithm, 0).GetTimestamps(), ElementsAre(1100, 1200, 1300));
 }
 
+// From both of its ends, by one and a half widths.
 TEST_P(GeoregisteredLayout, PlacesKeyFramesInAPauseByTheirNeighbours) {
-    for (const Ticks time : {1000, 1050, 1400}) addSample(time);
+    pairs = {};
+    addChain(pairs, strip(20), 1000);
+    for (const Ticks time : {1000, 1050, 2900}) addSample(time);
     algorithm->setLongestGap(60);
     ASSERT_EQ(run(), ESuccess);
-    EXPECT_THAT(recorder.lines, Contains(HasSubstr("Left out 2 key frames")));
+    EXPECT_THAT(recorder.lines, Contains(HasSubstr("Left out 4 key frames")));
     const VLayout& layout = layoutOf(*algorithm, 0);
-    EXPECT_THAT(layout.GetTimestamps(), ElementsAre(1000, 1100, 1400));
     const Homographies& placed = layout.GetHomographies();
-    const tnl_vector_2 step = mapPoint(placed[1], {0, 0}) - mapPoint(placed[0], {0, 0});
-    EXPECT_NEAR(step.x(), 60, 0.5);  // degrees are not equally long both ways
+    ASSERT_EQ(placed.size(), 16);
+    for (std::size_t i = 1; i < placed.size(); ++i) {
+        const Ticks time = layout.GetTimestamps()[i] - layout.GetTimestamps()[i - 1];
+        EXPECT_EQ(time, i == 8 ? 500 : 100);
+        const tnl_vector_2 step = mapPoint(placed[i], {0, 0}) - mapPoint(placed[i - 1], {0, 0});
+        EXPECT_NEAR(step.x(), 0.6 * time, 0.005 * time);  // degrees are not equally long both ways
+    }
+}
+
+TEST_P(GeoregisteredLayout, LeavesOutKeyFramesInAPauseThatZoomFarOutOrSeeTheHorizon) {
+    pairs = {};
+    addChain(pairs, {scaleAndShift(1), scaleAndShift(1.9), scaleAndShift(3.6), scaleAndShift(7)},
+             1000);
+    pairs.add(1000, 1400, Homography{{1, 0, 0}, {0, 1, 0}, {0, 0.006, 1}});
+    for (const Ticks time : {1000, 1050}) addSample(time);
+    algorithm->setLongestGap(60);
+    ASSERT_EQ(run(), ESuccess);
+    ASSERT_EQ(algorithm->getLayoutSet()->getCount(), 1);
+    EXPECT_THAT(layoutOf(*algorithm, 0).GetTimestamps(), ElementsAre(1000, 1100, 1200));
 }
 
 TEST_P(GeoregisteredLayout, TakesNoPausesForRecordsThatAreMostlyRare) {
