@@ -36,9 +36,9 @@ TEST(MosaicVideo, ShowsWhatTheMetadataDoesNotPlace) {
     const TemporaryDirectory folder;
     const std::string flight = folder / "flight.ts", slow = folder / "slow.ts";
     run({buildPath("bin/make_flight"), flight});
-    // The video goes on for twelve seconds after the KLV.
+    // The video goes on for twelve seconds after the KLV. Mirrored, the ground passes for another.
     run({"ffmpeg", "-v", "error", "-i", flight, "-map", "0:v", "-map", "0:d", "-c:d", "copy", "-vf",
-         "setpts=5*PTS", "-q:v", "2", slow});
+         "setpts=5*PTS,hflip=enable=gt(t\\,4)", "-q:v", "2", slow});
 
     const ProcessResult result =
         Process({buildPath("bin/mosaic_video"), slow, folder.path()}).wait();
