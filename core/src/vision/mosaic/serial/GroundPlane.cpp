@@ -7,6 +7,7 @@
 
 #include "core/src/gis/fixed/QuarnelCompatVNL.h"
 #include "libs/multiview/solvers/tmv_linear_fit.h"
+#include "libs/numerics/tnl_median.h"
 #include "quarnel/gis/GISUtilities.h"
 
 namespace quarnel::vision::serial {
@@ -70,6 +71,34 @@ void GroundPlane::keepLatestFrames() {
     _corners.erase(_corners.begin(), oldest);
 }
 
+Point<double> GroundPlane::middleOfFrames() const {
+    tnl_vector_3 sum = tnl_vector_3::Zero();
+    for (const tnl_vector_3& corner : _corners) sum += corner;
+    return {sum.x() / sum.z(), sum.y() / sum.z()};
+}
+
+/// Of `_corners` or `_earthCorners`, those of frames that their metadata places near the others.
+std::vector<tnl_vector_3> GroundPlane::withoutStrays(
+    const std::vector<tnl_vector_3>& corners) const {
+    std::vector<tnl_vector_3> middles;
+    for (auto corner = _earthCorners.begin(); corner != _earthCorners.end(); corner += 4) {
+        middles.emplace_back((corner[0] + corner[1] + corner[2] + corner[3]) / 4);
+    }
+    tnl_vector_3 median;
+    for (int axis = 0; axis < 3; ++axis) {
+        std::vector<double> values;
+        for (const tnl_vector_3& middle : middles) values.push_back(middle[axis]);
+        median[axis] = tnl_mean_median(std::move(values));
+    }
+    std::vector<tnl_vector_3> kept;
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const tnl_vector_3* footprint = &_earthCorners[i / 4 * 4];
+        const double diagonal = (footprint[2] - footprint[0]).norm();
+        if ((middles[i / 4] - median).norm() <= diagonal) kept.push_back(corners[i]);
+    }
+    return kept;
+}
+
 void GroundPlane::forgetFrames() {
     _frameCount = 0;
     _corners.clear();
@@ -85,10 +114,11 @@ bool GroundPlane::hasLeftOrigin() const {
 }
 
 std::optional<Homography> GroundPlane::remap(bool keepOrigin) {
-    if (_corners.empty()) return std::nullopt;
+    const std::vector<tnl_vector_3> corners = withoutStrays(_corners);
+    if (corners.empty()) return std::nullopt;
     const GeoCoordinate origin = keepOrigin ? _origin : getLocalCartesianOrigin();
     tnl_matrix_3x3 fit;
-    if (!tmv_H_from_matches(_corners, convertCornersToLocalCartesian(origin), fit)) {
+    if (!tmv_H_from_matches(corners, convertCornersToLocalCartesian(origin), fit)) {
         return std::nullopt;
     }
 
@@ -109,9 +139,10 @@ std::optional<Homography> GroundPlane::remap(bool keepOrigin) {
 }
 
 GeoCoordinate GroundPlane::getLocalCartesianOrigin() const {
+    const std::vector<tnl_vector_3> corners = withoutStrays(_earthCorners);
     tnl_vector_3 mean = tnl_vector_3::Zero();
-    for (const tnl_vector_3& corner : _earthCorners) mean += corner;
-    mean /= static_cast<double>(_earthCorners.size());
+    for (const tnl_vector_3& corner : corners) mean += corner;
+    mean /= static_cast<double>(corners.size());
     return GISUtilities::convertECEFtoLLA({mean.x(), mean.y(), mean.z()});
 }
 
@@ -120,8 +151,7 @@ std::vector<tnl_vector_3> GroundPlane::convertCornersToLocalCartesian(
     tnl_matrix_4x4 toLocal = tnl_matrix_4x4::Zero();
     getTransformECEFtoENUFixed(toLocal, nullptr, origin, gis::Geodesy::ELLIPSOID);
     std::vector<tnl_vector_3> points;
-    points.reserve(_earthCorners.size());
-    for (const tnl_vector_3& corner : _earthCorners) {
+    for (const tnl_vector_3& corner : withoutStrays(_earthCorners)) {
         const tnl_vector_2 eastNorth = toLocal.topRows<2>() * corner.homogeneous();
         points.emplace_back(eastNorth.x(), -eastNorth.y(), 1);
     }

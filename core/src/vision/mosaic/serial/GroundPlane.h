@@ -21,6 +21,9 @@ public:
     void add(const Size& frameSize, const gis::CameraMetadata& metadata);
     std::size_t frameCount() const { return _frameCount; }
 
+    /// The middle of the latest frames, in the newest. There must be one.
+    Point<double> middleOfFrames() const;
+
     /// The bounding box and the canvas's corners stay.
     void forgetFrames();
 
@@ -40,6 +43,7 @@ public:
 
 private:
     void keepLatestFrames();
+    std::vector<tnl_vector_3> withoutStrays(const std::vector<tnl_vector_3>& corners) const;
     gis::GeoCoordinate getLocalCartesianOrigin() const;
     std::vector<tnl_vector_3> convertCornersToLocalCartesian(
         const gis::GeoCoordinate& origin) const;

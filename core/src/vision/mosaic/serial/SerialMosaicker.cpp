@@ -1,5 +1,7 @@
 #include "quarnel/vision/SerialMosaicker.h"
 
+#include <utility>
+
 #include "core/src/vision/mosaic/serial/Distortion.h"
 #include "core/src/vision/mosaic/serial/State.h"
 #include "libs/checks/Guarded.h"
@@ -164,13 +166,22 @@ bool SerialMosaicker::recenter(const Frame& frame, bool& canvasMoved) {
     }
 
     Homography oldToNew = *toMosaic * oldToFrame;
-    state.frameToMosaic = *toMosaic;
+    const Homography before = std::exchange(state.frameToMosaic, *toMosaic);
     state.firstToMosaic = oldToNew * state.firstToMosaic;
     Homography fromOldCanvas;
     if (!_rendering || !canvas.placement().invert(fromOldCanvas)) return true;
 
-    // What is drawn on the ground stays there; a new fit only tells where the frames lie.
-    if (keepsOrigin && state.isOnGround) oldToNew.setToIdentity();
+    if (keepsOrigin && state.isOnGround) {
+        // What is drawn on the ground goes along with a new fit, but is neither turned nor
+        // stretched, and stays once the canvas's middle is out of view.
+        oldToNew.setToIdentity();
+        const Point<double> middle = state.ground.middleOfFrames();
+        const Point<double> shift = *toMosaic * middle - before * middle;
+        const Point<double> oldCenter = oldToFrame * (fromOldCanvas * canvas.bounds().getCenter());
+        if (boundsOf(*frame.image).contains(oldCenter)) {
+            oldToNew.setTranslation(shift.getX(), shift.getY());
+        }
+    }
     canvas.centerOn(state.frameToMosaic * boundsOf(*frame.image).getCenter());
     state.saveCanvasFourCorners();
     Homography warp = canvas.placement() * oldToNew * fromOldCanvas;

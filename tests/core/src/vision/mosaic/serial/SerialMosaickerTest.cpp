@@ -458,14 +458,15 @@ TEST_F(Pan, MetadataKeepsTheFramesOfARealLensOnTheGround) {
                 const tnl_vector_2 ray(x - 80, y - 60);
                 return centre + (1 + distortion * ray.squaredNorm() / 10'000) * ray;
             };
-            // Receivers may begin with a place far away, and metadata may come seldom.
-            const double ahead = i < 5 ? 1e6 : 0;
+            // Receivers may begin with a place far away, or name one for a moment, and metadata may
+            // come seldom.
+            const double ahead = i < 5 ? 1e6 : i == 100 ? 1000 : 0;
             const auto place = [&](double x, double y) {
                 const tnl_vector_2 at = kMetresPerPixel * seen(x, y);
                 return GISUtilities::convertENUtoLLA(origin, {at.x() + ahead, -at.y()});
             };
             CameraMetadata corners;
-            if (i < 5 || i % 3 == 0) {
+            if (i < 5 || i % 3 == 0 || i == 100) {
                 corners.setImageUpperLeft(place(0, 0));
                 corners.setImageUpperRight(place(160, 0));
                 corners.setImageLowerRight(place(160, 120));
@@ -482,6 +483,16 @@ TEST_F(Pan, MetadataKeepsTheFramesOfARealLensOnTheGround) {
         }
         EXPECT_LT(worst, 5) << distortion;
     }
+}
+
+TEST_F(Pan, WhatIsDrawnGoesAlongWithMetadataThatWanders) {
+    ASSERT_EQ(mosaicker.initialize({400, 300}, true, 0.5, 0.4, 0.2), SUCCESS);
+    for (int i = 0; i < 30; ++i) {
+        add(0, metadata(0));
+        origin = GISUtilities::convertENUtoLLA(origin, {2, 1});
+    }
+    // Of a camera that stands still, only one frame is to be seen.
+    EXPECT_NEAR(likeness(tnl_matrix_3x3::Identity()).drawn, 256 * 192, 3 * (256 + 192));
 }
 
 TEST_F(Pan, TheCanvasFollowsFramesWithoutMetadata) {
