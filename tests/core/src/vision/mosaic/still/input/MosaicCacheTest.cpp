@@ -100,8 +100,10 @@ TEST_F(MosaicCacheTest, KeepsEachKindOfEntryAndMissesThoseThatAreDamaged) {
     ClusterGeometry none;
     EXPECT_FALSE(cache.loadGeometry(key, none));
 
-    ClusterGeometry geometry{
-        {tnl_matrix_3x4::Random(), {}}, {1, 2, 3, 4}, {0.5, 0.25}, tnl_matrix_4x4::Random()};
+    ClusterGeometry geometry{{tnl_matrix_3x4::Random(), tnl_matrix_3x4::Random()},
+                             {1, 2, 3, 4},
+                             {0.5, 0.25},
+                             tnl_matrix_4x4::Random()};
     ClusterGeometry found;
     for (const double last : {0.25, 0.5}) {  // the lens of both images is stored once
         geometry.radialCoefficients[1] = last;
