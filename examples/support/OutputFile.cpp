@@ -25,7 +25,11 @@ bool takeOwnerAndMode(const std::string& path, const std::string& other) {
 bool copyInto(const std::string& path, const std::string& source) {
     std::ifstream in(source, std::ios::binary);
     std::fstream out(path, std::ios::binary | std::ios::in | std::ios::out);
-    if (!in || !out || truncate(path.c_str(), 0) != 0) return false;
+    // A full disk would cost the old contents, whose own room the new ones can have.
+    if (!in || !out || fs::file_size(source) > fs::file_size(path) + fs::space(path).available ||
+        truncate(path.c_str(), 0) != 0) {
+        return false;
+    }
     std::vector<char> block(1 << 20);
     while (in.read(block.data(), std::ssize(block)), in.gcount() > 0) {
         out.write(block.data(), in.gcount());
