@@ -6,6 +6,7 @@
 #include <csetjmp>
 #include <cstdio>
 #include <span>
+#include <utility>
 
 // These need <cstdio> first, and stay in this order.
 // clang-format off
@@ -24,11 +25,20 @@ using namespace imagefiles;
 /// Huffman coding spends at least a bit on each 8 x 8 block. The rest allows for cut-off files.
 constexpr PixelBudget kBudget{1 << 22, 1024};
 
+/// The zeros in front of a restart marker that libjpeg has read ahead, 7 at most, and adds to what
+/// it reports later. A zero after 0xFF belongs to the data.
+int paddingBeforeRestart(j_common_ptr codec) {
+    const JOCTET* end = reinterpret_cast<j_decompress_ptr>(codec)->src->next_input_byte - 2;
+    int length = 0;
+    while (length < 7 && end[-length - 1] == 0 && end[-length - 2] != 0xFF) ++length;
+    return length;
+}
+
 /// Whether what libjpeg has just skipped in front of a marker is mere padding, which many cameras
 /// write. Not after other damage: past the stream's end, libjpeg reads from a buffer of its own.
-bool skippedPadding(j_common_ptr codec) {
-    constexpr unsigned int kAlignment = 4;
-    const unsigned int length = codec->err->msg_parm.i[0];
+bool skippedPadding(j_common_ptr codec, int earlier) {
+    constexpr int kAlignment = 4;
+    const int length = codec->err->msg_parm.i[0] - earlier;
     const JOCTET* end = reinterpret_cast<j_decompress_ptr>(codec)->src->next_input_byte;
     return codec->err->num_warnings == 0 &&
            (length <= kAlignment ||
@@ -45,9 +55,15 @@ struct ErrorTrap : jpeg_error_mgr {
         };
         output_message = [](j_common_ptr) {};
         emit_message = [](j_common_ptr codec, int level) {
-            if (level >= 0) return;  // not a warning
             auto& trap = *static_cast<ErrorTrap*>(codec->err);
-            if (trap.msg_code == JWRN_EXTRANEOUS_DATA && skippedPadding(codec)) return;
+            const bool reported =
+                std::exchange(trap.reported, trap.msg_code == JWRN_EXTRANEOUS_DATA);
+            if (trap.msg_code == JTRC_RST && !reported) trap.padding += paddingBeforeRestart(codec);
+            if (level >= 0) return;  // not a warning
+            if (trap.msg_code == JWRN_EXTRANEOUS_DATA &&
+                skippedPadding(codec, std::exchange(trap.padding, 0))) {
+                return;
+            }
             ++trap.num_warnings;
             trap.passedEnd |= trap.msg_code == JWRN_JPEG_EOF;
             trap.lackedData |= trap.msg_code == JWRN_HIT_MARKER;
@@ -55,6 +71,8 @@ struct ErrorTrap : jpeg_error_mgr {
     }
 
     std::jmp_buf target;
+    bool reported = false;    ///< The last message told of what was skipped.
+    int padding = 0;          ///< In front of restart markers, not yet reported.
     bool passedEnd = false;   ///< Of the stream, perhaps only for a missing end marker.
     bool lackedData = false;  ///< Blocks were filled in.
 };

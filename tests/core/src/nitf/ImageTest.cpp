@@ -347,6 +347,18 @@ TEST(ImageSegments, JpegMayBeSmallerThanItsPictureButNotAPartOfIt) {
     };
     EXPECT_EQ(filledUp(Bytes(99, 0), end), filledUp({}, end)) << "as cameras do it";
     EXPECT_EQ(filledUp(Bytes(99, 0), {}), Bytes());
+    for (const int zeros : {3, 20}) {
+        std::string padded = test::run({"jpegtran", "-restart", "1"}, text);
+        for (const char* restart : {"\xFF\xD0", "\xFF\xD1", "\xFF\xD2"}) {
+            padded.insert(padded.find(restart), zeros, 0);
+        }
+        const Bytes restarted(padded.begin(), padded.end() - 2);
+        const auto filledUpTo = [&](const Bytes& filling) {
+            return decoded(asJpeg(layout(32, 32)), joined(joined(restarted, filling), end));
+        };
+        EXPECT_EQ(filledUpTo(Bytes(99, 0)), filledUp({}, end)) << zeros;
+        EXPECT_EQ(filledUpTo(Bytes(data.end() - 12, data.end())), Bytes()) << zeros;
+    }
     EXPECT_EQ(filledUp(Bytes(data.end() - 99, data.end()), end), Bytes()) << "of a picture";
     EXPECT_EQ(decoded(asJpeg(layout(64, 64)), stream).size(), 1024U);
     EXPECT_EQ(decoded(asJpeg(layout(32, 32, "RGB")), stream), Bytes());
