@@ -147,6 +147,11 @@ std::optional<std::string> UDPMediaSource::establish() {
         !_socket.setIPAddMembership(_address, _interface)) {
         return "Could not join the group " + _address + ".";
     }
+    _joinedInterface = _interface;
+    if (Socket route; _group && _interface.empty() && route.create(Socket::TYPE_UDP) &&
+                      route.connect(_address, _socket.getPort())) {
+        route.getAddress(_joinedInterface);
+    }
     return std::nullopt;
 }
 
@@ -179,8 +184,9 @@ bool UDPMediaSource::receive(std::span<const unsigned char>& media) {
     const auto status = _socket.select(Socket::SELECT_READ, kReceiveTimeout);
     if (status == Socket::SELECT_STATUS_TIMEOUT) {
         _rtp->skipGap();
-        // A membership ends with its network adapter, and nothing tells; one that stands stays.
-        if (_group) _socket.setIPAddMembership(_address, _interface);
+        // A membership ends with its network adapter, and nothing tells; one that stands stays. One
+        // more, on another adapter, could bring each datagram twice.
+        if (_group) _socket.setIPAddMembership(_address, _joinedInterface);
     }
     if (status != Socket::SELECT_STATUS_READY) return status == Socket::SELECT_STATUS_TIMEOUT;
 

@@ -41,8 +41,8 @@ public:
     unsigned int getPort() const { return _port != 0 ? _port : _socket.getPort(); }
     bool hasGroup() const { return _group; }
 
-    /// These take effect at the next `open`. Name an interface where several networks carry the
-    /// group: else a source joins it on another when its own fails, and may then get it twice.
+    /// These take effect at the next `open`. Without a named interface, a group is received on the
+    /// one by which the system reaches it then, and on no other until the source is closed.
     std::string getNetworkInterface() const { return _interface; }
     void setNetworkInterface(const std::string& address) { _interface = address; }
     unsigned int getReceiveBufferLength() const { return _receiveBufferLength; }
@@ -87,6 +87,7 @@ private:
     unsigned short _port;
     bool _group;
     std::string _interface;
+    std::string _joinedInterface;
     unsigned int _receiveBufferLength = 4 << 20;
     Socket _socket;
     std::vector<unsigned char> _datagram;

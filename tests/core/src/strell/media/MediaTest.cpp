@@ -1,7 +1,10 @@
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <cstring>
 #include <future>
 #include <sstream>
 
@@ -20,6 +23,32 @@
 #include "tests/support/Files.h"
 #include "tests/support/Mutator.h"
 #include "tests/support/TemporaryDirectory.h"
+
+int joinsLeftToTheSystem = 0;
+
+/// These two stand in place of the system's, so that it reaches all groups by loopback.
+extern "C" int setsockopt(int handle, int level, int name, const void* value,
+                          socklen_t size) noexcept {
+    ip_mreq membership;
+    if (level == IPPROTO_IP && name == IP_ADD_MEMBERSHIP) {
+        std::memcpy(&membership, value, sizeof membership);
+        if (membership.imr_interface.s_addr == INADDR_ANY) {
+            ++joinsLeftToTheSystem;
+            membership.imr_interface.s_addr = htonl(INADDR_LOOPBACK);
+            value = &membership;
+        }
+    }
+    return syscall(SYS_setsockopt, handle, level, name, value, size);
+}
+
+extern "C" int connect(int handle, const sockaddr* peer, socklen_t size) {
+    const auto& group = *reinterpret_cast<const sockaddr_in*>(peer);
+    const sockaddr_in loopback{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    if (IN_MULTICAST(ntohl(group.sin_addr.s_addr))) {
+        bind(handle, reinterpret_cast<const sockaddr*>(&loopback), sizeof loopback);
+    }
+    return syscall(SYS_connect, handle, peer, size);
+}
 
 namespace quarnel::strell {
 namespace {
@@ -522,21 +551,24 @@ int endMemberships(const char* group) {
 
 TEST_F(Media, AMulticastSourceJoinsAgainWhenItsNetworkAdapterIsBack) {
     constexpr char kGroup[] = "239.255.18.2";
-    UDPMediaSource source(0, true, kGroup);
-    source.setNetworkInterface(kLoopback);
-    ASSERT_TRUE(source.open());
-    UDPMediaDestination group(kGroup, source.getPort());
-    group.setNetworkInterface(kLoopback);
-    ASSERT_TRUE(group.open());
+    for (const char* interface : {kLoopback, ""}) {
+        UDPMediaSource source(0, true, kGroup);
+        source.setNetworkInterface(interface);
+        ASSERT_TRUE(source.open());
+        UDPMediaDestination group(kGroup, source.getPort());
+        group.setNetworkInterface(kLoopback);
+        ASSERT_TRUE(group.open());
 
-    ASSERT_EQ(endMemberships(kGroup), 1);
-    write(group, {1});
-    EXPECT_EQ(acquire(source, 9), got({}));
-    for (const unsigned char next : {2, 3}) {
-        write(group, {next});
-        EXPECT_EQ(acquire(source, 9), got({next}));
+        ASSERT_EQ(endMemberships(kGroup), 1);
+        write(group, {1});
         EXPECT_EQ(acquire(source, 9), got({}));
+        for (const unsigned char next : {2, 3}) {
+            write(group, {next});
+            EXPECT_EQ(acquire(source, 9), got({next}));
+            EXPECT_EQ(acquire(source, 9), got({}));
+        }
     }
+    EXPECT_EQ(joinsLeftToTheSystem, 1) << "It may choose another adapter later on.";
 }
 
 TEST(UDPSynchronizer, FindsTheNewestDatagramThatBothEndsKnow) {
