@@ -87,7 +87,7 @@ public:
     virtual const ILayoutSet* getLayoutSet() const = 0;
 };
 
-/// Lays each connected group of key frames out on one plane, or on up to five.
+/// Lays each connected group of key frames out on one plane, or on several.
 class ILayoutAlgoPlanar : public ILayoutAlgo {};
 
 /// Lays each connected group of key frames out on the ground, north up.

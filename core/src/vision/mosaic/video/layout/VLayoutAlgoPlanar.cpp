@@ -64,39 +64,59 @@ std::vector<int> cluster(const Directions& directions, int k) {
     return labels;
 }
 
-/// Groups by direction, of which each holds together: by registrations, or as frames that follow
-/// each other closely. Errors that add up along a flight look like a turning view, and would lay
-/// distant ground on top of each other.
+/// Groups by direction, of which each holds together: by way of any registrations, no gap between
+/// its frames has two frames of new ground. Errors that add up along a flight look like a turning
+/// view, and would lay distant ground on top of each other. A direction without frames gives an
+/// empty group, which fits no plane, so that more directions are tried.
 std::vector<PlacedFrames> divide(const PlacedFrames& frames, const std::vector<MeasuredPair>& pairs,
                                  const Directions& directions, const FrameRect& rect, int k) {
     if (k == 1) return {frames};
-    constexpr double kClose = 2;  // frames of new ground
-    const Homographies& placed = frames.homographies;
+    constexpr double kNear = 1;  // frame of new ground: half a gap
     const std::vector<int> labels = cluster(directions, k);
-    MatchGraph joined;  // with the frames' numbers for timestamps
+    const int count = static_cast<int>(labels.size());
+    std::vector<PlacedFrames> groups;
     for (int label = 0; label < k; ++label) {
-        double way = kClose;  // since the last frame of that direction
-        for (int i = 0, last = 0; i < std::ssize(labels); ++i) {
-            if (i > 0) way += 1 - FrameOverlap(placed[i].inverse() * placed[i - 1], rect);
-            if (labels[i] != label) continue;
-            joined.AddEdge(way < kClose ? last : i, i, Homography::Identity());
-            last = i;
-            way = 0;
+        MatchGraph around, joined;  // with the frames' numbers for timestamps
+        for (int i = 0; i < count; ++i) {
+            around.AddVertex(i);
+            if (labels[i] == label) joined.AddEdge(i, i, Homography::Identity());
         }
-    }
-    for (const auto& [a, b, aToB] : pairs) {
-        if (labels[a] == labels[b]) joined.AddEdge(a, b, aToB);
-    }
-    std::vector<MatchGraph> parts;
-    joined.SplitConnectedComponents(parts);
-    // An empty group fits no plane, so that more directions are tried.
-    std::vector<PlacedFrames> groups(std::max<std::size_t>(k, parts.size()));
-    for (std::size_t g = 0; g < parts.size(); ++g) {
-        for (const Ticks i : parts[g].GetTimestamps()) {
-            groups[g].add(frames.timestamps[i], placed[i]);
+        // One more stands for all frames of that direction, whose ways stay 0. Without any, all do.
+        const int all = around.AddVertex(count);
+        for (const auto& [a, b, aToB] : pairs) {
+            around.AddEdge(labels[a] == label ? all : a, labels[b] == label ? all : b, aToB);
+        }
+        std::vector<double> ways;
+        around.ComputeOverlapDistances(ways, rect, all);
+        for (const auto& [a, b, aToB] : pairs) {
+            if (ways[a] < kNear && ways[b] < kNear) joined.AddEdge(a, b, aToB);
+        }
+        std::vector<MatchGraph> parts;
+        joined.SplitConnectedComponents(parts);
+        for (const MatchGraph& part : parts) {
+            groups.emplace_back();
+            for (const Ticks i : part.GetTimestamps()) {
+                if (labels[i] != label) continue;
+                groups.back().add(frames.timestamps[i], frames.homographies[i]);
+            }
         }
     }
     return groups;
+}
+
+/// The most frames that fit the plane of one of them, and the others.
+std::array<PlacedFrames, 2> splitByHorizon(const PlacedFrames& group, const FrameRect& rect) {
+    std::array<PlacedFrames, 2> best;
+    for (const Homography& reference : group.homographies) {
+        const Homography intoPlane = reference.inverse();
+        std::array<PlacedFrames, 2> parts;
+        for (std::size_t i = 0; i < group.timestamps.size(); ++i) {
+            const Homography& H = group.homographies[i];
+            parts[CrossesHorizon(intoPlane * H, rect)].add(group.timestamps[i], H);
+        }
+        if (parts[0].timestamps.size() > best[0].timestamps.size()) best = std::move(parts);
+    }
+    return best;
 }
 
 /// The fewest groups that each fit a plane, expressed in their reference frames.
@@ -104,14 +124,21 @@ std::vector<PlacedFrames> splitByViewingDirection(const PlacedFrames& frames,
                                                   const std::vector<MeasuredPair>& pairs,
                                                   const AreaRect& area) {
     const Directions directions = viewingDirections(frames.homographies, area);
+    const FrameRect rect = toFrameRect(area);
     for (int k = 1;; ++k) {
-        std::vector<PlacedFrames> accepted;
+        std::vector<PlacedFrames> groups = divide(frames, pairs, directions, rect, k), accepted;
         double worst = 0;
-        for (PlacedFrames& group : divide(frames, pairs, directions, toFrameRect(area), k)) {
+        for (std::size_t g = 0; g < groups.size(); ++g) {
+            PlacedFrames group = std::move(groups[g]);
             int reference = 0;
             double cost = 0;
-            if (ChooseReferenceFrame(toFrameRect(area), reference, cost, group.homographies)) {
+            if (ChooseReferenceFrame(rect, reference, cost, group.homographies)) {
                 accepted.push_back(std::move(group));
+            } else if (k == kMostGroups) {
+                for (PlacedFrames& part : splitByHorizon(group, rect)) {
+                    const bool isSmaller = part.timestamps.size() < group.timestamps.size();
+                    if (isSmaller) groups.push_back(std::move(part));
+                }
             }
             worst = std::max(worst, cost);
         }

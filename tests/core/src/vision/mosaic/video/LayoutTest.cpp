@@ -117,6 +117,41 @@ TEST(PlanarLayout, AnOrbitStaysInFewMosaics) {
     EXPECT_LE(algorithm->getLayoutSet()->getCount(), 5);
 }
 
+// The camera looks 40 degrees down on a street that it flies along six times, or 20 on the middle
+// of an orbit.
+TEST(PlanarLayout, ShowsObliqueFlightsWholeAndInFewMosaics) {
+    for (const bool circles : {false, true}) {
+        const int count = circles ? 24 : 121;
+        const double down = circles ? 0.35 : 0.7, c = std::cos(down), s = std::sin(down);
+        Homographies placed;
+        for (int i = 0; i < count; ++i) {
+            const double angle = circles ? 2 * std::numbers::pi * i / 16 : 0;
+            const double ahead = circles ? c / s : -0.2 * std::abs(std::remainder(i, 40));
+            Homography turn = Homography::Identity();
+            turn.topLeftCorner<2, 2>() = Eigen::Rotation2Dd(angle).toRotationMatrix();
+            const Homography toImage = scaleAndShift(480, 160, 120) *
+                                       Homography{{1, 0, 0}, {0, -s, c}, {0, c, s}} *
+                                       translation(0, ahead) * turn;
+            placed.push_back(toImage.inverse());
+        }
+        VTrackingData pairs;
+        addChain(pairs, placed, 0);
+        for (int i = 40; i < count; i += 10) {
+            pairs.add(100 * (i - 40), 100 * i, placed[i].inverse() * placed[i - 40]);
+        }
+        const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+        algorithm->setTrackingData(&pairs);
+        algorithm->setActiveArea(kArea);
+        ASSERT_EQ(algorithm->run(), ESuccess);
+
+        const int layouts = algorithm->getLayoutSet()->getCount();
+        EXPECT_LE(layouts, circles ? 9 : 5);
+        int shown = 0;
+        for (int i = 0; i < layouts; ++i) shown += layoutOf(*algorithm, i).getFrameCount();
+        EXPECT_EQ(shown, count);
+    }
+}
+
 TEST(PlanarLayout, TurnsADiagonalStripOnItsSide) {
     Homographies diagonal;
     for (int i = 0; i < 20; ++i) diagonal.push_back(translation(60 * i, 60 * i));
