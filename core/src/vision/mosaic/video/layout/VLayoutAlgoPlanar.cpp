@@ -152,12 +152,12 @@ public:
 
 private:
     /// Between where frames are placed and where the registrations say: the largest squared
-    /// distance of a corner. A mean would hide the few that close a loop.
+    /// distance of a corner, in pixels of a frame. A mean would hide the few that close a loop.
     double disagreement(const Homographies& placed, const std::vector<MeasuredPair>& pairs) const {
         double worst = 0;
         for (const auto& [a, b, aToB] : pairs) {
-            const auto is = MappedFrame(placed[a], frameRect()).corners();
-            const auto shouldBe = MappedFrame(placed[b] * aToB, frameRect()).corners();
+            const auto is = MappedFrame(placed[b].inverse() * placed[a], frameRect()).corners();
+            const auto shouldBe = MappedFrame(aToB, frameRect()).corners();
             for (std::size_t i = 0; i < is.size(); ++i) {
                 worst = std::max(worst, (is[i] - shouldBe[i]).squaredNorm());
             }
@@ -171,6 +171,7 @@ private:
         constexpr double kTolerable = 1;                                // square pixels
         if (segment.GetEdgeCount() < segment.GetVertexCount()) return;  // no loop is closed
         const std::vector<MeasuredPair> pairs = pairsOf(segment);
+        const Homographies chained = frames.homographies;
         const bool isFromAbove = isSeenFromAbove(pairs);
         if (isFromAbove) {
             chainSimilarities(segment, pairs, frames.homographies);
@@ -187,6 +188,8 @@ private:
             FitKeyFrameHomographies(frames.homographies, pairs, frameRect(), trustInRegistrations);
             before = std::exchange(now, disagreement(frames.homographies, pairs));
         } while (now > kTolerable && now < before / 2);
+        // A look around from one place passes for a view from above, too.
+        if (isFromAbove && disagreement(chained, pairs) < now) frames.homographies = chained;
     }
 
     /// In chains of homographies, the errors of frames from above would grow into slants.

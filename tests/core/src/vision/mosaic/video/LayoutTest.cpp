@@ -152,6 +152,40 @@ TEST(PlanarLayout, ShowsObliqueFlightsWholeAndInFewMosaics) {
     }
 }
 
+// Each step passes for one of a view from above.
+TEST(PlanarLayout, AFullTurnAgreesWithItsRegistrations) {
+    constexpr int kFrames = 60;
+    Homographies placed;
+    for (int i = 0; i < kFrames; ++i) {
+        Homographies one{translation(0, 0)};
+        ApplyVirtualRotation(2 * std::numbers::pi * i / kFrames, 0, scaleAndShift(640, 159, 119),
+                             one);
+        placed.push_back(one[0]);
+    }
+    VTrackingData pairs;
+    addChain(pairs, placed, 0);
+    pairs.add(100 * (kFrames - 1), 0, placed.front().inverse() * placed.back());
+    const Owned<ILayoutAlgoPlanar> algorithm(createLayoutAlgoPlanar());
+    algorithm->setTrackingData(&pairs);
+    algorithm->setActiveArea(kArea);
+    ASSERT_EQ(algorithm->run(), ESuccess);
+
+    std::map<Ticks, std::pair<int, Homography>> shown;
+    for (int i = 0; i < algorithm->getLayoutSet()->getCount(); ++i) {
+        const VLayout& layout = layoutOf(*algorithm, i);
+        for (int f = 0; f < layout.getFrameCount(); ++f) {
+            shown[layout.GetTimestamps()[f]] = {i, layout.GetHomographies()[f]};
+        }
+    }
+    ASSERT_EQ(shown.size(), kFrames);
+    double worst = 0;
+    for (const auto& [a, b, aToB] : pairs.getEntries()) {
+        if (shown[a].first != shown[b].first) continue;
+        worst = std::max(worst, cornerError(shown[b].second.inverse() * shown[a].second, aToB));
+    }
+    EXPECT_LT(worst, 1);
+}
+
 TEST(PlanarLayout, TurnsADiagonalStripOnItsSide) {
     Homographies diagonal;
     for (int i = 0; i < 20; ++i) diagonal.push_back(translation(60 * i, 60 * i));
