@@ -11,7 +11,7 @@
 namespace Tarrow {
 namespace {
 
-constexpr int kMostGroups = 5;
+constexpr int kMostDirections = 5;
 /// A group whose scale distortion is this high does not fit one plane.
 constexpr double kTolerableCost = 0.5;
 
@@ -79,6 +79,7 @@ std::vector<PlacedFrames> divide(const PlacedFrames& frames, const std::vector<M
         MatchGraph around, joined;  // with the frames' numbers for timestamps
         for (int i = 0; i < count; ++i) {
             around.AddVertex(i);
+            // Splitting loses a vertex that has no edge.
             if (labels[i] == label) joined.AddEdge(i, i, Homography::Identity());
         }
         // One more stands for all frames of that direction, whose ways stay 0. Without any, all do.
@@ -134,7 +135,7 @@ std::vector<PlacedFrames> splitByViewingDirection(const PlacedFrames& frames,
             double cost = 0;
             if (ChooseReferenceFrame(rect, reference, cost, group.homographies)) {
                 accepted.push_back(std::move(group));
-            } else if (k == kMostGroups) {
+            } else if (k == kMostDirections) {
                 for (PlacedFrames& part : splitByHorizon(group, rect)) {
                     const bool isSmaller = part.timestamps.size() < group.timestamps.size();
                     if (isSmaller) groups.push_back(std::move(part));
@@ -142,7 +143,7 @@ std::vector<PlacedFrames> splitByViewingDirection(const PlacedFrames& frames,
             }
             worst = std::max(worst, cost);
         }
-        if (k == kMostGroups || worst < kTolerableCost) return accepted;
+        if (k == kMostDirections || worst < kTolerableCost) return accepted;
     }
 }
 
